@@ -1,0 +1,26 @@
+# How every file is compiled. Only what holds for the whole tree stands here.
+add_compile_options(-Wall -Wextra -Werror -Wnon-virtual-dtor -Wimplicit-fallthrough
+                    -Wno-missing-field-initializers)
+add_compile_options(-fno-math-errno -fvisibility=hidden)
+if(CMAKE_SYSTEM_PROCESSOR STREQUAL x86_64)
+  # PCs from 2011 on. simdjson's fast path is chosen by these flags.
+  add_compile_options(-march=x86-64-v2 -mpclmul)
+endif()
+if(TORVANE_SANITIZE)
+  # The sanitizers' own code confuses this warning.
+  add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined
+                      -fno-omit-frame-pointer -Wno-maybe-uninitialized)
+  add_link_options(-fsanitize=address,undefined)
+endif()
+
+find_program(CCACHE ccache)
+if(CCACHE)
+  set(CMAKE_CXX_COMPILER_LAUNCHER
+      ${CMAKE_COMMAND} -E env
+      CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
+  add_compile_options(-fpch-preprocess)
+endif()
+find_program(MOLD mold)
+if(MOLD)
+  add_link_options(-fuse-ld=mold)
+endif()

@@ -1,0 +1,31 @@
+# torvane_folder(name [library...]): src/<name> as a static library that sees all folders declared
+# before it, and its *_test.cpp files as the program <name>_test. The libraries are those that only
+# this folder's .cpp files use.
+function(torvane_folder name)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/${name}/*.cpp)
+  set(tests ${sources})
+  list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
+  list(FILTER sources EXCLUDE REGEX "_test\\.cpp$")
+
+  get_property(above GLOBAL PROPERTY TORVANE_FOLDER_ABOVE)
+  set_property(GLOBAL PROPERTY TORVANE_FOLDER_ABOVE torvane_${name})
+
+  add_library(torvane_${name} STATIC ${sources})
+  target_include_directories(torvane_${name} PUBLIC ${CMAKE_SOURCE_DIR}/src)
+  target_link_libraries(torvane_${name} PUBLIC ${above} PRIVATE ${ARGN})
+  target_precompile_headers(torvane_${name} PRIVATE ${CMAKE_SOURCE_DIR}/src/base/standard.h)
+
+  if(tests)
+    torvane_test(${name}_test torvane_${name} ${tests})
+    target_link_libraries(${name}_test PRIVATE ${ARGN})
+  endif()
+endfunction()
+
+# torvane_test(program library source...)
+function(torvane_test program library)
+  add_executable(${program} ${ARGN})
+  target_link_libraries(${program} PRIVATE ${library} GTest::gmock GTest::gtest_main)
+  target_precompile_headers(${program} PRIVATE ${CMAKE_SOURCE_DIR}/src/base/standard.h
+                                               <gmock/gmock.h> <gtest/gtest.h>)
+  gtest_discover_tests(${program} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300)
+endfunction()

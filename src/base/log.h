@@ -1,0 +1,37 @@
+// What the programs tell whoever looks after them. Lines go to standard error, which leaves
+// standard output to results. Text from outside (paths, engine output) is an argument, never the
+// format.
+//
+//   log::warning("pipeline::runner", "Cannot read {}: {}", shown(path), error.text());
+#pragma once
+
+#include <fmt/format.h>
+
+#include <string_view>
+
+namespace torvane::log {
+
+enum class Level { kDebug, kInfo, kWarning, kError };
+
+// The least level that is written; kInfo at first.
+void set_level(Level level);
+void write(Level level, std::string_view module, std::string_view text);
+
+template <class... Args>
+void info(std::string_view module, fmt::format_string<Args...> format, Args&&... args) {
+  write(Level::kInfo, module, fmt::format(format, std::forward<Args>(args)...));
+}
+template <class... Args>
+void warning(std::string_view module, fmt::format_string<Args...> format, Args&&... args) {
+  write(Level::kWarning, module, fmt::format(format, std::forward<Args>(args)...));
+}
+template <class... Args>
+void error(std::string_view module, fmt::format_string<Args...> format, Args&&... args) {
+  write(Level::kError, module, fmt::format(format, std::forward<Args>(args)...));
+}
+template <class... Args>
+void debug(std::string_view module, fmt::format_string<Args...> format, Args&&... args) {
+  write(Level::kDebug, module, fmt::format(format, std::forward<Args>(args)...));
+}
+
+}  // namespace torvane::log

@@ -1,0 +1,36 @@
+// SHA-256 as 64 lower-case hexadecimal digits, the form of every identity in the system.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/cancel_token.h"
+#include "base/result.h"
+
+namespace torvane {
+
+// A digest over pieces.
+class Sha256 {
+ public:
+  Sha256();
+  ~Sha256();
+  Sha256(Sha256&&) noexcept;
+  Sha256& operator=(Sha256&&) noexcept;
+
+  void add(std::string_view bytes);
+  // Ends the digest; call it once.
+  std::string hex();
+
+ private:
+  struct State;
+  std::unique_ptr<State> state_;
+};
+
+std::string sha256_text(std::string_view bytes);
+
+// Reads in pieces of 64 KiB and looks at the token before each. A missing file is reported before a
+// cancel.
+Result<std::string> sha256_file(const Path& path, const CancelToken& cancel = {});
+
+}  // namespace torvane

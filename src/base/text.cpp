@@ -1,0 +1,108 @@
+#include "base/text.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <cstring>
+
+namespace torvane {
+namespace {
+
+constexpr std::string_view kWhiteSpace = " \t\n\v\f\r";
+
+char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; }
+
+bool continues(char c) { return (static_cast<uint8_t>(c) & 0xC0) == 0x80; }
+
+// Length of the valid UTF-8 sequence at the start of the text, else 0.
+size_t sequence_length(std::string_view text) {
+  const auto byte = [&](size_t i) { return static_cast<uint8_t>(text[i]); };
+  const uint8_t first = byte(0);
+  if (first < 0x80) return 1;
+  const size_t length = first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : 2;
+  if (first < 0xC2 || first > 0xF4 || text.size() < length) return 0;
+  for (size_t i = 1; i < length; ++i)
+    if (!continues(text[i])) return 0;
+  // Overlong forms, surrogates and values above U+10FFFF.
+  if ((first == 0xE0 && byte(1) < 0xA0) || (first == 0xED && byte(1) > 0x9F)) return 0;
+  if ((first == 0xF0 && byte(1) < 0x90) || (first == 0xF4 && byte(1) > 0x8F)) return 0;
+  return length;
+}
+
+}  // namespace
+
+std::string_view trim(std::string_view text) {
+  const size_t begin = text.find_first_not_of(kWhiteSpace);
+  if (begin == std::string_view::npos) return {};
+  return text.substr(begin, text.find_last_not_of(kWhiteSpace) - begin + 1);
+}
+
+std::string lower_ascii(std::string_view text) {
+  std::string result(text);
+  std::ranges::transform(result, result.begin(), lower);
+  return result;
+}
+
+bool equal_ignoring_case(std::string_view a, std::string_view b) {
+  return std::ranges::equal(a, b, {}, lower, lower);
+}
+
+std::vector<std::string_view> split(std::string_view text, char separator) {
+  std::vector<std::string_view> parts;
+  for (size_t begin = 0;;) {
+    const size_t end = text.find(separator, begin);
+    parts.push_back(text.substr(begin, end - begin));
+    if (end == std::string_view::npos) return parts;
+    begin = end + 1;
+  }
+}
+
+std::vector<std::string_view> lines(std::string_view text) {
+  std::vector<std::string_view> parts = split(text, '\n');
+  if (parts.back().empty()) parts.pop_back();
+  for (std::string_view& line : parts)
+    if (line.ends_with('\r')) line.remove_suffix(1);
+  return parts;
+}
+
+bool is_utf8(std::string_view bytes) {
+  while (!bytes.empty()) {
+    uint64_t eight;
+    if (bytes.size() >= sizeof eight) {
+      std::memcpy(&eight, bytes.data(), sizeof eight);
+      if ((eight & 0x8080808080808080) == 0) {
+        bytes.remove_prefix(sizeof eight);
+        continue;
+      }
+    }
+    const size_t length = sequence_length(bytes);
+    if (length == 0) return false;
+    bytes.remove_prefix(length);
+  }
+  return true;
+}
+
+std::string to_utf8(std::string_view bytes) {
+  std::string text;
+  text.reserve(bytes.size());
+  while (!bytes.empty()) {
+    const size_t length = sequence_length(bytes);
+    text += length == 0 ? std::string_view("\uFFFD") : bytes.substr(0, length);
+    bytes.remove_prefix(std::max<size_t>(length, 1));
+  }
+  return text;
+}
+
+std::string_view first_characters(std::string_view text, size_t count) {
+  for (size_t i = 0; i < text.size(); ++i)
+    if (!continues(text[i]) && count-- == 0) return text.substr(0, i);
+  return text;
+}
+
+std::string_view last_characters(std::string_view text, size_t count) {
+  if (count == 0) return {};
+  for (size_t i = text.size(); i-- > 0;)
+    if (!continues(text[i]) && --count == 0) return text.substr(i);
+  return text;
+}
+
+}  // namespace torvane

@@ -1,0 +1,40 @@
+// Small operations on text. Case and white space are ASCII's; text is UTF-8 throughout.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace torvane {
+
+std::string_view trim(std::string_view text);
+std::string lower_ascii(std::string_view text);
+bool equal_ignoring_case(std::string_view a, std::string_view b);
+
+// The parts between separators, empty ones included; an empty text gives one empty part. The parts
+// point into the text.
+std::vector<std::string_view> split(std::string_view text, char separator);
+// The same at line ends, without the carriage return before a line feed and without an empty last
+// line.
+std::vector<std::string_view> lines(std::string_view text);
+
+template <class Range>
+std::string join(const Range& parts, std::string_view separator) {
+  std::string joined;
+  bool first = true;
+  for (const auto& part : parts) {
+    if (!first) joined += separator;
+    joined += part;
+    first = false;
+  }
+  return joined;
+}
+
+bool is_utf8(std::string_view bytes);
+// Invalid bytes replaced by U+FFFD.
+std::string to_utf8(std::string_view bytes);
+// At most this many characters (not bytes) of UTF-8 text, from its start or its end.
+std::string_view first_characters(std::string_view text, size_t count);
+std::string_view last_characters(std::string_view text, size_t count);
+
+}  // namespace torvane

@@ -1,0 +1,10 @@
+#pragma once
+
+#include <cstddef>
+
+namespace torvane::json {
+
+// Objects and arrays inside each other, the outermost counted.
+inline constexpr size_t kMaximumDepth = 128;
+
+}  // namespace torvane::json

@@ -1,0 +1,484 @@
+#include <fmt/format.h>
+#include <simdjson.h>
+
+#include <limits>
+#include <unordered_set>
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "json/json.h"
+#include "json/limits.h"
+#include "json/record.h"
+
+namespace torvane::json {
+namespace {
+
+namespace ondemand = simdjson::ondemand;
+using JsonType = ondemand::json_type;
+
+// simdjson walks the text forward once; each function below consumes the value that it is given.
+class Reader {
+ public:
+  // wrapped: the document stands as the only element of an array.
+  Reader(std::string_view text, bool wrapped, Unknown unknown)
+      : text_(text), wrapped_(wrapped), unknown_(unknown) {}
+
+  Result<> read_document(const Type& type, void* value);
+
+ private:
+  Result<> read(const Type& type, ondemand::value json, void* value);
+  Result<> read_scalar(const Type& type, ondemand::value json, void* value);
+  Result<> read_enum(const Type& type, ondemand::value json, void* value);
+  Result<> read_record(const Type& type, ondemand::value json, void* value);
+  Result<> read_object(const Record& record, ondemand::object object, void* value,
+                       std::string_view skipped_key = {});
+  Result<> read_positions(const Record& record, ondemand::array array, void* value, size_t from);
+  Result<> read_member(const Field& field, ondemand::value json, void* value);
+  Result<> read_tagged(const Type& type, ondemand::value json, void* value);
+  Result<> read_map(const Type& type, ondemand::value json, void* value);
+  Result<> read_list(const Type& type, ondemand::value json, void* value);
+  Result<> read_tree(ondemand::value json, Value& value);
+  Result<> read_number(ondemand::value json, Value& value);
+
+  Result<size_t> variant(std::span<const std::string_view> names, std::string_view name);
+  Result<std::string_view> string(ondemand::value json);
+  Result<> null(ondemand::value json);
+  std::unexpected<Error> wrong_type(std::string_view expected) {
+    return error(fmt::format("invalid type, expected {}", expected));
+  }
+  std::unexpected<Error> error(std::string text);
+  std::unexpected<Error> error(simdjson::error_code code) {
+    return error(simdjson::error_message(code));
+  }
+  // What simdjson gives, or our error.
+  template <class T>
+  Result<T> get(simdjson::simdjson_result<T> result) {
+    if (result.error()) return error(result.error());
+    return std::move(result).value_unsafe();
+  }
+
+  const std::string_view text_;
+  const bool wrapped_;
+  const Unknown unknown_;
+  ondemand::parser parser_;
+  ondemand::document document_;
+  size_t depth_ = 0;
+};
+
+struct Level {
+  size_t& depth;
+  explicit Level(size_t& d) : depth(++d) {}
+  ~Level() { --depth; }
+};
+
+std::unexpected<Error> Reader::error(std::string text) {
+  const char* place = nullptr;
+  if (document_.current_location().get(place)) place = nullptr;
+  const char* begin = text_.data();
+  if (!place || place < begin || place > begin + text_.size())
+    return fail(Error::unparsable(std::move(text)));
+  const std::string_view before(begin, place - begin);
+  const size_t line = std::ranges::count(before, '\n') + 1;
+  const size_t column = before.size() - (before.rfind('\n') + 1) + 1;
+  return fail(
+      Error::unparsable(fmt::format("{} at line {} column {}", text, line, column), line, column));
+}
+
+Result<> Reader::read_document(const Type& type, void* value) {
+  const simdjson::padded_string_view padded(text_, text_.size() + simdjson::SIMDJSON_PADDING);
+  // Nothing has been read yet when this fails, so the document has no place to name.
+  if (auto code = parser_.iterate(padded).get(document_))
+    return fail(Error::unparsable(simdjson::error_message(code)));
+  if (wrapped_) {
+    size_t count = 0;
+    for (auto item : TRY(get(document_.get_array()))) {
+      if (++count > 1) return error("trailing characters");
+      TRY(read(type, TRY(get(std::move(item))), value));
+    }
+    if (count == 0) return error("EOF while parsing a value");
+  } else {
+    TRY(read(type, TRY(get(document_.get_value())), value));
+  }
+  // Past the last value simdjson has no place to name.
+  if (document_.current_location().error() != simdjson::OUT_OF_BOUNDS)
+    return error("trailing characters");
+  return {};
+}
+
+Result<> Reader::read(const Type& type, ondemand::value json, void* value) {
+  switch (type.kind) {
+    case Kind::kValue:
+      return read_tree(json, *static_cast<Value*>(value));
+    case Kind::kOptional:
+      if (TRY(get(json.type())) == JsonType::null) {
+        TRY(null(json));
+        return {};
+      }
+      return read(type.element(), json, type.add(value));
+    case Kind::kList:
+    case Kind::kArray:
+      return read_list(type, json, value);
+    case Kind::kMap:
+      return read_map(type, json, value);
+    case Kind::kRecord:
+      return read_record(type, json, value);
+    case Kind::kTagged:
+      return read_tagged(type, json, value);
+    case Kind::kEnum:
+      return read_enum(type, json, value);
+    default:
+      return read_scalar(type, json, value);
+  }
+}
+
+bool parse_int128(std::string_view digits, __int128& value) {
+  const bool negative = digits.starts_with('-');
+  if (negative) digits.remove_prefix(1);
+  if (digits.empty() || (digits.size() > 1 && digits[0] == '0')) return false;
+  __int128 result = 0;
+  for (char c : digits) {
+    if (c < '0' || c > '9') return false;
+    if (__builtin_mul_overflow(result, 10, &result)) return false;
+    if (__builtin_sub_overflow(result, c - '0', &result)) return false;
+  }
+  // Counted downwards, because the least value has no positive counterpart.
+  if (!negative && __builtin_mul_overflow(result, -1, &result)) return false;
+  value = result;
+  return true;
+}
+
+Result<> Reader::read_scalar(const Type& type, ondemand::value json, void* value) {
+  switch (type.kind) {
+    case Kind::kBool: {
+      if (json.get_bool().get(*static_cast<bool*>(value))) return wrong_type("a boolean");
+      return {};
+    }
+    case Kind::kUnsigned: {
+      uint64_t number = 0;
+      if (json.get_uint64().get(number)) return wrong_type("an unsigned integer");
+      if (type.size < 8 && number >> (8 * type.size)) return error("integer out of range");
+      std::memcpy(value, &number, type.size);
+      return {};
+    }
+    case Kind::kSigned: {
+      int64_t number = 0;
+      if (json.get_int64().get(number)) return wrong_type("an integer");
+      const int64_t limit = std::numeric_limits<int64_t>::max() >> (64 - 8 * type.size);
+      if (number > limit || number < -limit - 1) return error("integer out of range");
+      std::memcpy(value, &number, type.size);
+      return {};
+    }
+    case Kind::kInt128:
+      if (!parse_int128(trim(json.raw_json_token()), *static_cast<__int128*>(value)))
+        return wrong_type("an integer");
+      return {};
+    case Kind::kFloat:
+    case Kind::kDouble: {
+      double number = 0;
+      if (json.get_double().get(number)) return wrong_type("a number");
+      if (type.kind == Kind::kDouble) {
+        *static_cast<double*>(value) = number;
+      } else {
+        *static_cast<float*>(value) = static_cast<float>(number);
+      }
+      return {};
+    }
+    case Kind::kString:
+      *static_cast<std::string*>(value) = TRY(string(json));
+      return {};
+    case Kind::kPath:
+      *static_cast<Path*>(value) = TRY(string(json));
+      return {};
+    case Kind::kUuid: {
+      const std::string_view text = TRY(string(json));
+      const auto uuid = Uuid::parse(text);
+      if (!uuid) return error(fmt::format("UUID parsing failed: `{}` is no formatted UUID", text));
+      *static_cast<Uuid*>(value) = *uuid;
+      return {};
+    }
+    case Kind::kTime: {
+      const auto time = parse_time(TRY(string(json)));
+      if (!time) return error("invalid RFC 3339 date-time");
+      *static_cast<Time*>(value) = *time;
+      return {};
+    }
+    default:
+      return {};
+  }
+}
+
+Result<std::string_view> Reader::string(ondemand::value json) {
+  if (TRY(get(json.type())) != JsonType::string) return wrong_type("a string");
+  return get(json.get_string());
+}
+
+// type() looks at the first letter only.
+Result<> Reader::null(ondemand::value json) {
+  bool is_null = false;
+  if (json.is_null().get(is_null) || !is_null) return error("invalid literal");
+  return {};
+}
+
+Result<size_t> Reader::variant(std::span<const std::string_view> names, std::string_view name) {
+  const auto found = std::ranges::find(names, name);
+  if (found != names.end()) return found - names.begin();
+  std::string expected;
+  for (std::string_view known : names) expected += fmt::format(", `{}`", known);
+  return error(fmt::format("unknown variant `{}`, expected one of {}", name, expected.substr(2)));
+}
+
+Result<> Reader::read_enum(const Type& type, ondemand::value json, void* value) {
+  size_t index = 0;
+  const JsonType kind = TRY(get(json.type()));
+  if (kind == JsonType::string) {
+    index = TRY(variant(type.names, TRY(string(json))));
+  } else if (kind == JsonType::object) {
+    // {"fast": null}
+    size_t members = 0;
+    for (auto member : TRY(get(json.get_object()))) {
+      if (++members > 1) break;
+      auto field = TRY(get(std::move(member)));
+      index = TRY(variant(type.names, TRY(get(field.unescaped_key()))));
+      if (!null(field.value())) return wrong_type("null beside the name");
+    }
+    if (members != 1) return error("invalid value, expected a map with a single key");
+  } else {
+    return wrong_type("a string or a map");
+  }
+  std::memcpy(value, &index, type.size);
+  return {};
+}
+
+Result<> Reader::read_record(const Type& type, ondemand::value json, void* value) {
+  const Record& record = *type.record;
+  const JsonType kind = TRY(get(json.type()));
+  if (kind == JsonType::object) return read_object(record, TRY(get(json.get_object())), value);
+  if (kind == JsonType::array && !record.object_only)
+    return read_positions(record, TRY(get(json.get_array())), value, 0);
+  return wrong_type("an object");
+}
+
+Result<> Reader::read_object(const Record& record, ondemand::object object, void* value,
+                             std::string_view skipped_key) {
+  Level level(depth_);
+  if (depth_ > kMaximumDepth) return error(simdjson::DEPTH_ERROR);
+  const std::vector<Field>& fields = record.fields;
+  std::vector<bool> seen(fields.size());
+  size_t next = 0;  // members mostly come in the table's order
+  for (auto member : object) {
+    auto pair = TRY(get(std::move(member)));
+    const std::string_view key = TRY(get(pair.unescaped_key()));
+    size_t found = fields.size();
+    for (size_t tried = 0; tried < fields.size(); ++tried) {
+      const size_t i = next + tried < fields.size() ? next + tried : next + tried - fields.size();
+      if (fields[i].key != key && (fields[i].alias.empty() || fields[i].alias != key)) continue;
+      found = i;
+      break;
+    }
+    if (found == fields.size()) {
+      if (record.refuse_unknown && unknown_ != Unknown::kSkip && key != skipped_key)
+        return error(fmt::format("unknown field `{}`", key));
+      Value ignored;
+      TRY(read_tree(pair.value(), ignored));
+      continue;
+    }
+    if (seen[found]) return error(fmt::format("duplicate field `{}`", fields[found].key));
+    seen[found] = true;
+    next = found + 1;
+    TRY(read_member(fields[found], pair.value(), value));
+  }
+  for (size_t i = 0; i < fields.size(); ++i)
+    if (!seen[i] && fields[i].presence == Field::Presence::kRequired)
+      return error(fmt::format("missing field `{}`", fields[i].key));
+  return {};
+}
+
+Result<> Reader::read_positions(const Record& record, ondemand::array array, void* value,
+                                size_t from) {
+  Level level(depth_);
+  if (depth_ > kMaximumDepth) return error(simdjson::DEPTH_ERROR);
+  const std::vector<Field>& fields = record.fields;
+  size_t position = 0;
+  for (auto element : array) {
+    auto json = TRY(get(std::move(element)));
+    if (position >= from) {
+      if (position - from == fields.size())
+        return error(fmt::format("invalid length, expected at most {} elements", position));
+      TRY(read_member(fields[position - from], json, value));
+    }
+    ++position;
+  }
+  for (size_t i = position - from; i < fields.size(); ++i) {
+    if (fields[i].presence == Field::Presence::kRequired || fields[i].needed_by_position)
+      return error(
+          fmt::format("invalid length {}, expected {} elements", position, fields.size() + from));
+  }
+  return {};
+}
+
+Result<> Reader::read_member(const Field& field, ondemand::value json, void* value) {
+  void* member = static_cast<char*>(value) + field.offset;
+  if (field.null_allowed && TRY(get(json.type())) == JsonType::null) return null(json);
+  auto result = read(field.type(), json, member);
+  if (result || result.error().context_value("json_member")) return result;
+  return fail(result.error().with_context(fmt::format("json_member={}", field.key)));
+}
+
+Result<> Reader::read_tagged(const Type& type, ondemand::value json, void* value) {
+  const Tagged& tagged = *type.tagged;
+  const JsonType kind = TRY(get(json.type()));
+  if (kind == JsonType::array) {
+    // [tag, member, member ...]
+    auto array = TRY(get(json.get_array()));
+    auto first = array.begin();
+    if (array.is_empty().value()) return error("invalid length 0, expected the tag");
+    const size_t index = TRY(variant(tagged.names, TRY(string(TRY(get(*first.value()))))));
+    TRY(get(array.reset()));
+    return read_positions(*tagged.alternative(index).record, array, tagged.emplace(value, index),
+                          1);
+  }
+  if (kind != JsonType::object) return wrong_type("an object");
+
+  auto object = TRY(get(json.get_object()));
+  ondemand::value tag;
+  if (object.find_field_unordered(tagged.key).get(tag))
+    return error(fmt::format("missing field `{}`", tagged.key));
+  size_t index = 0;
+  if (TRY(get(tag.type())) == JsonType::number) {
+    if (tag.get_uint64().get(index) || index >= tagged.names.size())
+      return error(
+          fmt::format("invalid value, expected variant index 0 <= i < {}", tagged.names.size()));
+  } else {
+    index = TRY(variant(tagged.names, TRY(string(tag))));
+  }
+  TRY(get(object.reset()));
+  return read_object(*tagged.alternative(index).record, object, tagged.emplace(value, index),
+                     tagged.key);
+}
+
+Result<> Reader::read_map(const Type& type, ondemand::value json, void* value) {
+  Level level(depth_);
+  if (depth_ > kMaximumDepth) return error(simdjson::DEPTH_ERROR);
+  if (TRY(get(json.type())) != JsonType::object) return wrong_type("an object");
+  for (auto member : TRY(get(json.get_object()))) {
+    auto pair = TRY(get(std::move(member)));
+    const std::string key(TRY(get(pair.unescaped_key())));
+    const void* typed_key = &key;
+    std::optional<Uuid> uuid;
+    if (type.key().kind == Kind::kUuid) {
+      uuid = Uuid::parse(key);
+      if (!uuid) return error(fmt::format("UUID parsing failed: `{}` is no formatted UUID", key));
+      typed_key = &*uuid;
+    }
+    TRY(read(type.element(), pair.value(), type.insert(value, typed_key)));
+  }
+  return {};
+}
+
+Result<> Reader::read_list(const Type& type, ondemand::value json, void* value) {
+  Level level(depth_);
+  if (depth_ > kMaximumDepth) return error(simdjson::DEPTH_ERROR);
+  if (TRY(get(json.type())) != JsonType::array) return wrong_type("an array");
+  const Type& element = type.element();
+  const bool fixed = type.kind == Kind::kArray;
+  const Type::View places = fixed ? type.view(value) : Type::View{};
+  size_t count = 0;
+  for (auto item : TRY(get(json.get_array()))) {
+    auto element_json = TRY(get(std::move(item)));
+    if (fixed && count == places.count)
+      return error(fmt::format("invalid length, expected {} elements", places.count));
+    void* place = fixed ? static_cast<char*>(const_cast<void*>(places.data)) + count * element.size
+                        : type.add(value);
+    TRY(read(element, element_json, place));
+    ++count;
+  }
+  if (fixed && count != places.count)
+    return error(fmt::format("invalid length {}, expected {} elements", count, places.count));
+  return {};
+}
+
+void keep_last_of_repeated(Object& members) {
+  std::unordered_set<std::string_view> later;
+  std::vector<bool> repeated(members.size());
+  bool any = false;
+  for (size_t i = members.size(); i-- > 0;) {
+    repeated[i] = !later.insert(members[i].first).second;
+    any |= repeated[i];
+  }
+  if (!any) return;
+  Object kept;
+  for (size_t i = 0; i < members.size(); ++i)
+    if (!repeated[i]) kept.push_back(std::move(members[i]));
+  members = std::move(kept);
+}
+
+Result<> Reader::read_tree(ondemand::value json, Value& value) {
+  Level level(depth_);
+  switch (TRY(get(json.type()))) {
+    case JsonType::object: {
+      if (depth_ > kMaximumDepth) return error(simdjson::DEPTH_ERROR);
+      Object members;
+      for (auto member : TRY(get(json.get_object()))) {
+        auto pair = TRY(get(std::move(member)));
+        members.emplace_back(TRY(get(pair.unescaped_key())), nullptr);
+        TRY(read_tree(pair.value(), members.back().second));
+      }
+      keep_last_of_repeated(members);
+      value = std::move(members);
+      return {};
+    }
+    case JsonType::array: {
+      if (depth_ > kMaximumDepth) return error(simdjson::DEPTH_ERROR);
+      Array items;
+      for (auto item : TRY(get(json.get_array())))
+        TRY(read_tree(TRY(get(std::move(item))), items.emplace_back()));
+      value = std::move(items);
+      return {};
+    }
+    case JsonType::string:
+      value = TRY(get(json.get_string()));
+      return {};
+    case JsonType::boolean:
+      value = TRY(get(json.get_bool()));
+      return {};
+    case JsonType::null:
+      TRY(null(json));
+      value = nullptr;
+      return {};
+    case JsonType::number:
+      return read_number(json, value);
+  }
+  return {};
+}
+
+Result<> Reader::read_number(ondemand::value json, Value& value) {
+  const std::string_view token = trim(json.raw_json_token());
+  uint64_t positive = 0;
+  int64_t negative = 0;
+  if (token.find_first_of(".eE") != std::string_view::npos || token == "-0") {
+    value = TRY(get(json.get_double()));
+  } else if (!json.get_uint64().get(positive)) {
+    value = positive;
+  } else if (!json.get_int64().get(negative)) {
+    value = negative;
+  } else {
+    value = TRY(get(json.get_double()));  // an integer beyond 64 bits
+  }
+  return {};
+}
+
+}  // namespace
+
+Result<> read_into(const Type& type, void* value, std::string_view text, Unknown unknown) {
+  // simdjson reads beyond the end of the text, and takes a scalar for a value only inside an array.
+  const std::string_view start = trim(text);
+  const bool wrapped = !start.starts_with('{') && !start.starts_with('[');
+  std::string padded;
+  padded.reserve(text.size() + simdjson::SIMDJSON_PADDING + 2);
+  if (wrapped) padded += '[';
+  padded += text;
+  if (wrapped) padded += ']';
+  return Reader(padded, wrapped, unknown).read_document(type, value);
+}
+
+}  // namespace torvane::json

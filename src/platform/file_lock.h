@@ -1,0 +1,27 @@
+// One lock on a whole file, across processes. The open handle is the lock: it ends with the object
+// or with the process, however that ends. Engines started meanwhile don't inherit it.
+#pragma once
+
+#include "base/result.h"
+
+namespace torvane::platform {
+
+enum class LockWait { kNo, kYes };
+
+class FileLock {
+ public:
+  // Creates the file when missing and never changes its content. When somebody else holds the lock
+  // and waiting is not wanted: an I/O error of kind WouldBlock. On a file system without locks the
+  // result is a lock that excludes nobody.
+  static Result<FileLock> take(const Path& path, LockWait wait);
+
+  FileLock(FileLock&& other) noexcept;
+  FileLock& operator=(FileLock&& other) noexcept;
+  ~FileLock();
+
+ private:
+  explicit FileLock(int descriptor) : descriptor_(descriptor) {}
+  int descriptor_;
+};
+
+}  // namespace torvane::platform

@@ -1,0 +1,305 @@
+#include "platform/files.h"
+
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <sys/ioctl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+
+namespace torvane::platform {
+namespace {
+
+std::unexpected<Error> system_failure() { return fail(Error::io(errno)); }
+
+// Calls again what a signal interrupted.
+template <class Call>
+auto uninterrupted(Call call) {
+  decltype(call()) result;
+  do {
+    result = call();
+  } while (result == -1 && errno == EINTR);
+  return result;
+}
+
+FileStatus to_status(const struct stat& from) {
+  const auto kind = S_ISREG(from.st_mode)   ? FileKind::kRegular
+                    : S_ISDIR(from.st_mode) ? FileKind::kFolder
+                    : S_ISLNK(from.st_mode) ? FileKind::kLink
+                                            : FileKind::kOther;
+  return {.kind = kind,
+          .size = static_cast<uint64_t>(from.st_size),
+          .modified = Time(std::chrono::seconds(from.st_mtim.tv_sec) +
+                           std::chrono::nanoseconds(from.st_mtim.tv_nsec)),
+          .device = from.st_dev,
+          .inode = from.st_ino,
+          .hard_links = from.st_nlink};
+}
+
+Result<int> open_descriptor(const Path& path, int flags) {
+  const int descriptor =
+      uninterrupted([&] { return ::open(path.c_str(), flags | O_CLOEXEC, 0666); });
+  if (descriptor == -1) return system_failure();
+  return descriptor;
+}
+
+// After a rename the folder shows the old or the new file, both complete, so a failure is no harm.
+void sync_folder(const Path& path) {
+  const Path folder = path.has_parent_path() ? path.parent_path() : Path(".");
+  if (auto descriptor = open_descriptor(folder, O_RDONLY | O_DIRECTORY)) {
+    ::fsync(*descriptor);
+    ::close(*descriptor);
+  }
+}
+
+Result<> copy_content(const File& from, const File& to, const CancelToken& cancel) {
+  if (::ioctl(to.descriptor(), FICLONE, from.descriptor()) == 0) return {};
+  constexpr size_t kPiece = 16 << 20;
+  while (true) {
+    TRY(cancel.check());
+    const ssize_t copied = uninterrupted([&] {
+      return ::copy_file_range(from.descriptor(), nullptr, to.descriptor(), nullptr, kPiece, 0);
+    });
+    if (copied == 0) break;
+    if (copied > 0) continue;
+    if (errno != EXDEV && errno != EINVAL && errno != ENOSYS && errno != EOPNOTSUPP)
+      return system_failure();
+    break;
+  }
+  // What is left where the kernel can't copy between these two file systems; usually nothing.
+  std::vector<char> buffer(1 << 20);
+  while (true) {
+    TRY(cancel.check());
+    const size_t count = TRY(from.read(buffer));
+    if (count == 0) return {};
+    TRY(to.write({buffer.data(), count}));
+  }
+}
+
+}  // namespace
+
+Result<FileStatus> file_status(const Path& path) {
+  struct stat found;
+  if (::stat(path.c_str(), &found) != 0) return system_failure();
+  return to_status(found);
+}
+
+Result<FileStatus> link_status(const Path& path) {
+  struct stat found;
+  if (::lstat(path.c_str(), &found) != 0) return system_failure();
+  return to_status(found);
+}
+
+bool is_file(const Path& path) {
+  const auto found = file_status(path);
+  return found && found->is_regular();
+}
+
+bool is_folder(const Path& path) {
+  const auto found = file_status(path);
+  return found && found->is_folder();
+}
+
+bool path_exists(const Path& path) { return link_status(path).has_value(); }
+
+Result<File> File::open(const Path& path) { return File(TRY(open_descriptor(path, O_RDONLY))); }
+
+Result<File> File::create_new(const Path& path) {
+  return File(TRY(open_descriptor(path, O_WRONLY | O_CREAT | O_EXCL)));
+}
+
+Result<File> File::append(const Path& path) {
+  return File(TRY(open_descriptor(path, O_WRONLY | O_CREAT | O_APPEND)));
+}
+
+File::~File() {
+  if (descriptor_ != -1) ::close(descriptor_);
+}
+
+Result<size_t> File::read(std::span<char> buffer) const {
+  size_t done = 0;
+  while (done < buffer.size()) {
+    const ssize_t count = uninterrupted(
+        [&] { return ::read(descriptor_, buffer.data() + done, buffer.size() - done); });
+    if (count == -1) return system_failure();
+    if (count == 0) break;
+    done += count;
+  }
+  return done;
+}
+
+Result<size_t> File::read_at(uint64_t offset, std::span<char> buffer) const {
+  size_t done = 0;
+  while (done < buffer.size()) {
+    const ssize_t count = uninterrupted([&] {
+      return ::pread(descriptor_, buffer.data() + done, buffer.size() - done, offset + done);
+    });
+    if (count == -1) return system_failure();
+    if (count == 0) break;
+    done += count;
+  }
+  return done;
+}
+
+Result<> File::write(std::string_view bytes) const {
+  while (!bytes.empty()) {
+    const ssize_t count =
+        uninterrupted([&] { return ::write(descriptor_, bytes.data(), bytes.size()); });
+    if (count == -1) return system_failure();
+    bytes.remove_prefix(count);
+  }
+  return {};
+}
+
+Result<> File::sync() const {
+  if (uninterrupted([&] { return ::fsync(descriptor_); }) != 0) return system_failure();
+  return {};
+}
+
+Result<FileStatus> File::status() const {
+  struct stat found;
+  if (::fstat(descriptor_, &found) != 0) return system_failure();
+  return to_status(found);
+}
+
+Result<> File::close() {
+  // Not repeated after a signal: Linux has closed the file even then.
+  if (::close(std::exchange(descriptor_, -1)) != 0 && errno != EINTR) return system_failure();
+  return {};
+}
+
+Result<MappedFile> MappedFile::open(const Path& path) {
+  const File file = TRY(File::open(path));
+  const size_t size = TRY(file.status()).size;
+  if (size == 0) return MappedFile({});
+  void* address = ::mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file.descriptor(), 0);
+  if (address == MAP_FAILED) return system_failure();
+  return MappedFile({static_cast<const char*>(address), size});
+}
+
+MappedFile::~MappedFile() {
+  if (!bytes_.empty()) ::munmap(const_cast<char*>(bytes_.data()), bytes_.size());
+}
+
+Result<std::string> read_file(const Path& path, uint64_t limit) {
+  const File file = TRY(File::open(path));
+  const auto too_large = [&] {
+    return fail(
+        Error::io(IoKind::kInvalidData, fmt::format("file is larger than {} bytes", limit)));
+  };
+  const uint64_t size = TRY(file.status()).size;
+  if (size > limit) return too_large();
+  // The size is only a hint: the file may grow, and some files of the system report none.
+  std::string content(size + 1, '\0');
+  size_t filled = 0;
+  while (true) {
+    const size_t wanted = content.size() - filled;
+    const size_t count = TRY(file.read({content.data() + filled, wanted}));
+    filled += count;
+    if (filled > limit) return too_large();
+    if (count < wanted) break;
+    content.resize(content.size() * 2);
+  }
+  content.resize(filled);
+  return content;
+}
+
+Result<> write_new_file(const Path& path, std::string_view bytes) {
+  File file = TRY(File::create_new(path));
+  Result<> written = file.write(bytes);
+  if (written) written = file.close();
+  if (!written) ::unlink(path.c_str());
+  return written;
+}
+
+Result<> move_replacing(const Path& from, const Path& to) {
+  if (::rename(from.c_str(), to.c_str()) != 0) return system_failure();
+  sync_folder(to);
+  return {};
+}
+
+Result<> move_new(const Path& from, const Path& to) {
+  if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) != 0) {
+    if (errno != EINVAL && errno != ENOSYS) return system_failure();
+    // A file system without that flag: for files a second name does the same.
+    if (::link(from.c_str(), to.c_str()) != 0) return system_failure();
+    if (::unlink(from.c_str()) != 0) return system_failure();
+  }
+  sync_folder(to);
+  return {};
+}
+
+Result<> copy_new(const Path& from, const Path& to, const CancelToken& cancel) {
+  const File source = TRY(File::open(from));
+  if (TRY(source.status()).is_folder()) return fail(Error::io(EISDIR));
+  File target = TRY(File::create_new(to));
+  Result<> copied = copy_content(source, target, cancel);
+  if (copied) copied = target.close();
+  if (!copied) ::unlink(to.c_str());
+  return copied;
+}
+
+Result<> link_or_copy_new(const Path& from, const Path& to, const CancelToken& cancel) {
+  // A link's second name would be one more link, so its file is copied.
+  if (TRY(link_status(from)).is_regular() && ::link(from.c_str(), to.c_str()) == 0) return {};
+  return copy_new(from, to, cancel);
+}
+
+Result<> create_folders(const Path& path) {
+  if (is_folder(path)) return {};
+  if (path.has_parent_path() && path.parent_path() != path) TRY(create_folders(path.parent_path()));
+  if (::mkdir(path.c_str(), 0777) != 0 && !(errno == EEXIST && is_folder(path)))
+    return system_failure();
+  return {};
+}
+
+Result<> remove_file(const Path& path) {
+  if (::unlink(path.c_str()) != 0 && errno != ENOENT) return system_failure();
+  return {};
+}
+
+Result<> remove_tree(const Path& path) {
+  std::error_code error;
+  std::filesystem::remove_all(path, error);
+  if (error) return fail(Error::io(error.value()));
+  return {};
+}
+
+Result<std::vector<std::string>> list_folder(const Path& path) {
+  std::error_code error;
+  std::vector<std::string> names;
+  for (std::filesystem::directory_iterator entry(path, error), end; !error && entry != end;
+       entry.increment(error))
+    names.push_back(entry->path().filename().native());
+  if (error) return fail(Error::io(error.value()));
+  std::ranges::sort(names);
+  return names;
+}
+
+Result<Path> real_path(const Path& path) {
+  const std::unique_ptr<char, decltype(&std::free)> resolved(::realpath(path.c_str(), nullptr),
+                                                             &std::free);
+  if (!resolved) return system_failure();
+  return Path(resolved.get());
+}
+
+Result<Path> absolute_path(const Path& path) {
+  std::error_code error;
+  const Path result = std::filesystem::absolute(path, error);
+  if (error) return fail(Error::io(error.value()));
+  return tidy(result);
+}
+
+Result<uint64_t> free_space(const Path& path) {
+  struct statvfs found;
+  if (::statvfs(path.c_str(), &found) != 0) return system_failure();
+  return static_cast<uint64_t>(found.f_bavail) * found.f_frsize;
+}
+
+}  // namespace torvane::platform

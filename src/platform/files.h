@@ -1,0 +1,119 @@
+// Files and folders. Every failure is an I/O error with the system's number. Nothing here follows a
+// symbolic link where it writes, and nothing replaces a file unless its name says so.
+#pragma once
+
+#include <cstdint>
+#include <limits>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/cancel_token.h"
+#include "base/result.h"
+#include "base/time.h"
+
+namespace torvane::platform {
+
+enum class FileKind { kRegular, kFolder, kLink, kOther };
+
+struct FileStatus {
+  FileKind kind = FileKind::kOther;
+  uint64_t size = 0;
+  Time modified;
+  // Together the identity of a file, whatever names it has.
+  uint64_t device = 0, inode = 0;
+  uint64_t hard_links = 0;
+
+  bool is_regular() const { return kind == FileKind::kRegular; }
+  bool is_folder() const { return kind == FileKind::kFolder; }
+  bool is_link() const { return kind == FileKind::kLink; }
+  bool same_file(const FileStatus& other) const {
+    return device == other.device && inode == other.inode;
+  }
+};
+
+Result<FileStatus> file_status(const Path& path);  // of a link: what it leads to
+Result<FileStatus> link_status(const Path& path);  // of a link: the link
+bool is_file(const Path& path);
+bool is_folder(const Path& path);
+// Something has this name, be it a broken link.
+bool path_exists(const Path& path);
+
+// An open file. Reading and writing go on until all is done or fails.
+class File {
+ public:
+  static Result<File> open(const Path& path);        // for reading
+  static Result<File> create_new(const Path& path);  // for writing; fails where something exists
+  static Result<File> append(const Path& path);      // created when missing
+
+  File(File&& other) noexcept : descriptor_(std::exchange(other.descriptor_, -1)) {}
+  File& operator=(File&& other) noexcept {
+    std::swap(descriptor_, other.descriptor_);
+    return *this;
+  }
+  ~File();
+
+  // Fewer bytes than asked for only at the end of the file.
+  Result<size_t> read(std::span<char> buffer) const;
+  Result<size_t> read_at(uint64_t offset, std::span<char> buffer) const;
+  Result<> write(std::string_view bytes) const;
+  // Until the bytes are on the disk.
+  Result<> sync() const;
+  Result<FileStatus> status() const;
+  // Reports what the file system found wrong only now; the destructor closes without a word.
+  Result<> close();
+  int descriptor() const { return descriptor_; }
+
+ private:
+  explicit File(int descriptor) : descriptor_(descriptor) {}
+  int descriptor_;
+};
+
+// A whole file in memory without reading it first; pages come in as they are used.
+class MappedFile {
+ public:
+  static Result<MappedFile> open(const Path& path);
+  MappedFile(MappedFile&& other) noexcept : bytes_(std::exchange(other.bytes_, {})) {}
+  MappedFile& operator=(MappedFile&& other) noexcept {
+    std::swap(bytes_, other.bytes_);
+    return *this;
+  }
+  ~MappedFile();
+  std::string_view bytes() const { return bytes_; }
+
+ private:
+  explicit MappedFile(std::string_view bytes) : bytes_(bytes) {}
+  std::string_view bytes_;
+};
+
+// The whole content; a larger file than the limit is an error of kind InvalidData.
+Result<std::string> read_file(const Path& path,
+                              uint64_t limit = std::numeric_limits<uint64_t>::max());
+// A new file with this content; on failure none is left.
+Result<> write_new_file(const Path& path, std::string_view bytes);
+
+// Renames, replacing what has the new name, and waits until the folder remembers it.
+Result<> move_replacing(const Path& from, const Path& to);
+// Fails with AlreadyExists where something has the new name.
+Result<> move_new(const Path& from, const Path& to);
+// A new file with the content of another: its blocks shared where the file system can.
+Result<> copy_new(const Path& from, const Path& to, const CancelToken& cancel = {});
+// A second name for a regular file, or a copy where the file system allows no second name. The file
+// must then never be written in place: it may be the user's own.
+Result<> link_or_copy_new(const Path& from, const Path& to, const CancelToken& cancel = {});
+
+Result<> create_folders(const Path& path);  // with missing parents; an existing folder is fine
+Result<> remove_file(const Path& path);     // a missing file is fine
+// A folder with all it holds, links themselves and not what they lead to; missing is fine.
+Result<> remove_tree(const Path& path);
+// The names in a folder, ordered by bytes.
+Result<std::vector<std::string>> list_folder(const Path& path);
+// Absolute, links resolved.
+Result<Path> real_path(const Path& path);
+// Absolute without looking at links.
+Result<Path> absolute_path(const Path& path);
+// Bytes free for this user on the file system of an existing path.
+Result<uint64_t> free_space(const Path& path);
+
+}  // namespace torvane::platform

@@ -1,0 +1,118 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "platform/file_lock.h"
+#include "platform/files.h"
+#include "platform/random.h"
+#include "platform/temporary_folder.h"
+#include "platform/user_folders.h"
+
+namespace torvane::platform {
+namespace {
+
+class Files : public testing::Test {
+ protected:
+  Path write(const std::string& name, std::string_view bytes = "x") {
+    EXPECT_TRUE(write_new_file(folder / name, bytes));
+    return folder / name;
+  }
+  TemporaryFolder temporary;
+  const Path folder = temporary.path();
+};
+
+TEST_F(Files, NothingIsReplacedUnlessAsked) {
+  const Path a = write("a", "first"), b = write("b", "second");
+  EXPECT_EQ(write_new_file(a, "x").error().io_kind(), IoKind::kAlreadyExists);
+  EXPECT_EQ(move_new(a, b).error().io_kind(), IoKind::kAlreadyExists);
+  EXPECT_EQ(copy_new(a, b).error().io_kind(), IoKind::kAlreadyExists);
+  EXPECT_EQ(link_or_copy_new(a, b).error().io_kind(), IoKind::kAlreadyExists);
+  EXPECT_EQ(*read_file(b), "second");
+  ASSERT_TRUE(move_replacing(a, b));
+  EXPECT_EQ(*read_file(b), "first");
+  EXPECT_FALSE(path_exists(a));
+  ASSERT_TRUE(move_new(b, a));
+  EXPECT_EQ(*read_file(a), "first");
+}
+
+TEST_F(Files, SecondNamesAndCopies) {
+  const Path a = write("a", std::string(3 << 20, 'a'));
+  ASSERT_TRUE(link_or_copy_new(a, folder / "b"));
+  EXPECT_TRUE(file_status(folder / "b")->same_file(*file_status(a)));
+  ASSERT_TRUE(copy_new(a, folder / "c"));
+  EXPECT_FALSE(file_status(folder / "c")->same_file(*file_status(a)));
+  EXPECT_EQ(*read_file(folder / "c"), *read_file(a));
+  std::filesystem::create_symlink(a, folder / "link");
+  ASSERT_TRUE(link_or_copy_new(folder / "link", folder / "d"));
+  EXPECT_TRUE(link_status(folder / "d")->is_regular());
+  EXPECT_FALSE(copy_new(folder, folder / "e"));
+  EXPECT_FALSE(path_exists(folder / "e"));
+}
+
+TEST_F(Files, ReadingHasLimits) {
+  const Path a = write("a", "12345");
+  EXPECT_EQ(*read_file(a, 5), "12345");
+  EXPECT_EQ(read_file(a, 4).error().io_kind(), IoKind::kInvalidData);
+  EXPECT_EQ(read_file(folder / "b").error().io_kind(), IoKind::kNotFound);
+  EXPECT_FALSE(read_file("/proc/self/status")->empty()) << "a file that reports size 0";
+  EXPECT_EQ(MappedFile::open(a)->bytes(), "12345");
+  EXPECT_EQ(MappedFile::open(write("empty", ""))->bytes(), "");
+}
+
+TEST_F(Files, RemovingATreeLeavesWhatItsLinksLeadTo) {
+  const Path kept = write("kept");
+  ASSERT_TRUE(create_folders(folder / "tree/a/b"));
+  std::filesystem::create_directory_symlink(folder, folder / "tree/a/link");
+  ASSERT_TRUE(remove_tree(folder / "tree"));
+  EXPECT_TRUE(path_exists(kept));
+  EXPECT_FALSE(path_exists(folder / "tree"));
+  EXPECT_EQ(create_folders(kept / "x").error().io_kind(), IoKind::kAlreadyExists);
+}
+
+TEST_F(Files, LocksHoldAcrossProcessesAndEndWithThem) {
+  const Path path = write("lock", "content");
+  int ready[2];
+  ASSERT_EQ(pipe(ready), 0);
+  const pid_t child = fork();
+  if (child == 0) {
+    auto lock = FileLock::take(path, LockWait::kNo);
+    if (lock && ::write(ready[1], "x", 1) == 1) pause();
+    _exit(1);
+  }
+  char byte;
+  ASSERT_EQ(::read(ready[0], &byte, 1), 1);
+  const auto refused = FileLock::take(path, LockWait::kNo);
+  ASSERT_FALSE(refused);
+  EXPECT_EQ(refused.error().detail(), "lock acquisition failed because the operation would block");
+  kill(child, SIGKILL);
+  waitpid(child, nullptr, 0);
+  EXPECT_TRUE(FileLock::take(path, LockWait::kYes));
+  EXPECT_EQ(*read_file(path), "content");
+}
+
+TEST_F(Files, DocumentsFolderFollowsTheDesktop) {
+  setenv("HOME", folder.c_str(), 1);
+  setenv("XDG_CONFIG_HOME", folder.c_str(), 1);
+  const Path config = folder / "user-dirs.dirs", usual = folder / "Documents";
+  const auto with = [&](std::string_view text) {
+    EXPECT_TRUE(remove_file(config));
+    EXPECT_TRUE(write_new_file(config, text));
+    return *documents_folder();
+  };
+  EXPECT_EQ(*documents_folder(), usual);
+  EXPECT_EQ(with("XDG_DOCUMENTS_DIR=\"$HOME/Doku mente/\"\n"), folder / "Doku mente");
+  EXPECT_EQ(with("# x\nXDG_DOCUMENTS_DIR=\"/a\"\nXDG_DOCUMENTS_DIR=\"/b\\\"c\"\n"), "/b\"c");
+  EXPECT_EQ(with("XDG_DOCUMENTS_DIR=\"$HOME/\"\n"), usual);
+  EXPECT_EQ(with("XDG_DOCUMENTS_DIR=\"relative\"\nXDG_DOCUMENTS_DIR=/x\n"), usual);
+}
+
+TEST(Random, IdsAreVersionFour) {
+  const std::string a = random_uuid().text(), b = random_uuid().text();
+  EXPECT_NE(a, b);
+  EXPECT_EQ(a[14], '4');
+  EXPECT_THAT("89ab", testing::HasSubstr(a.substr(19, 1)));
+}
+
+}  // namespace
+}  // namespace torvane::platform

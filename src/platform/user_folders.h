@@ -1,0 +1,17 @@
+// Where the user's things lie.
+#pragma once
+
+#include "base/result.h"
+
+namespace torvane::platform {
+
+// $HOME, else the home of the user's account.
+Result<Path> home_folder();
+// $XDG_DATA_HOME, else ~/.local/share.
+Result<Path> data_folder();
+// The desktop's Documents folder, else ~/Documents.
+Result<Path> documents_folder();
+// This program's own file.
+Result<Path> program_path();
+
+}  // namespace torvane::platform
