@@ -9,6 +9,9 @@
 #include "base/enum_names.h"
 
 namespace torvane {
+namespace json {
+struct Type;
+}
 
 struct ProcessTermination {
   std::optional<int32_t> exit_code;  // absent when a signal ended the process
@@ -26,6 +29,7 @@ struct ProcessTermination {
   std::string text() const;
 
   bool operator==(const ProcessTermination&) const = default;
+  static const json::Type& json();  // in json/base_records.cpp
 };
 
 enum class FailureEngine { kNone, kMedia, kColmap, kBrush };

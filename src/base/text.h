@@ -1,6 +1,7 @@
 // Small operations on text. Case and white space are ASCII's; text is UTF-8 throughout.
 #pragma once
 
+#include <concepts>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -17,6 +18,11 @@ std::vector<std::string_view> split(std::string_view text, char separator);
 // The same at line ends, without the carriage return before a line feed and without an empty last
 // line.
 std::vector<std::string_view> lines(std::string_view text);
+// A text that is gone before its parts are used.
+template <std::same_as<std::string> S>
+std::vector<std::string_view> split(S&& text, char separator) = delete;
+template <std::same_as<std::string> S>
+std::vector<std::string_view> lines(S&& text) = delete;
 
 template <class Range>
 std::string join(const Range& parts, std::string_view separator) {

@@ -14,7 +14,7 @@ namespace torvane::platform {
 Result<FileLock> FileLock::take(const Path& path, LockWait wait) {
   const int descriptor = ::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
   if (descriptor == -1) return fail(Error::io(errno));
-  FileLock lock(descriptor);
+  FileLock lock{Descriptor(descriptor)};
   int result;
   do {
     result = ::flock(descriptor, LOCK_EX | (wait == LockWait::kNo ? LOCK_NB : 0));
@@ -31,15 +31,6 @@ Result<FileLock> FileLock::take(const Path& path, LockWait wait) {
     return lock;
   }
   return fail(Error::io(IoKind::kOther, "lock acquisition failed due to I/O error"));
-}
-
-FileLock::FileLock(FileLock&& other) noexcept : descriptor_(std::exchange(other.descriptor_, -1)) {}
-FileLock& FileLock::operator=(FileLock&& other) noexcept {
-  std::swap(descriptor_, other.descriptor_);
-  return *this;
-}
-FileLock::~FileLock() {
-  if (descriptor_ != -1) ::close(descriptor_);
 }
 
 }  // namespace torvane::platform

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "base/result.h"
+#include "platform/descriptor.h"
 
 namespace torvane::platform {
 
@@ -15,13 +16,9 @@ class FileLock {
   // result is a lock that excludes nobody.
   static Result<FileLock> take(const Path& path, LockWait wait);
 
-  FileLock(FileLock&& other) noexcept;
-  FileLock& operator=(FileLock&& other) noexcept;
-  ~FileLock();
-
  private:
-  explicit FileLock(int descriptor) : descriptor_(descriptor) {}
-  int descriptor_;
+  explicit FileLock(Descriptor descriptor) : descriptor_(std::move(descriptor)) {}
+  Descriptor descriptor_;
 };
 
 }  // namespace torvane::platform

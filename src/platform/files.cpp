@@ -42,20 +42,18 @@ FileStatus to_status(const struct stat& from) {
           .hard_links = from.st_nlink};
 }
 
-Result<int> open_descriptor(const Path& path, int flags) {
+Result<Descriptor> open_descriptor(const Path& path, int flags) {
   const int descriptor =
       uninterrupted([&] { return ::open(path.c_str(), flags | O_CLOEXEC, 0666); });
   if (descriptor == -1) return system_failure();
-  return descriptor;
+  return Descriptor(descriptor);
 }
 
 // After a rename the folder shows the old or the new file, both complete, so a failure is no harm.
 void sync_folder(const Path& path) {
   const Path folder = path.has_parent_path() ? path.parent_path() : Path(".");
-  if (auto descriptor = open_descriptor(folder, O_RDONLY | O_DIRECTORY)) {
-    ::fsync(*descriptor);
-    ::close(*descriptor);
-  }
+  if (auto descriptor = open_descriptor(folder, O_RDONLY | O_DIRECTORY))
+    ::fsync(descriptor->number());
 }
 
 Result<> copy_content(const File& from, const File& to, const CancelToken& cancel) {
@@ -118,15 +116,11 @@ Result<File> File::append(const Path& path) {
   return File(TRY(open_descriptor(path, O_WRONLY | O_CREAT | O_APPEND)));
 }
 
-File::~File() {
-  if (descriptor_ != -1) ::close(descriptor_);
-}
-
 Result<size_t> File::read(std::span<char> buffer) const {
   size_t done = 0;
   while (done < buffer.size()) {
     const ssize_t count = uninterrupted(
-        [&] { return ::read(descriptor_, buffer.data() + done, buffer.size() - done); });
+        [&] { return ::read(descriptor(), buffer.data() + done, buffer.size() - done); });
     if (count == -1) return system_failure();
     if (count == 0) break;
     done += count;
@@ -138,7 +132,7 @@ Result<size_t> File::read_at(uint64_t offset, std::span<char> buffer) const {
   size_t done = 0;
   while (done < buffer.size()) {
     const ssize_t count = uninterrupted([&] {
-      return ::pread(descriptor_, buffer.data() + done, buffer.size() - done, offset + done);
+      return ::pread(descriptor(), buffer.data() + done, buffer.size() - done, offset + done);
     });
     if (count == -1) return system_failure();
     if (count == 0) break;
@@ -150,7 +144,7 @@ Result<size_t> File::read_at(uint64_t offset, std::span<char> buffer) const {
 Result<> File::write(std::string_view bytes) const {
   while (!bytes.empty()) {
     const ssize_t count =
-        uninterrupted([&] { return ::write(descriptor_, bytes.data(), bytes.size()); });
+        uninterrupted([&] { return ::write(descriptor(), bytes.data(), bytes.size()); });
     if (count == -1) return system_failure();
     bytes.remove_prefix(count);
   }
@@ -158,19 +152,19 @@ Result<> File::write(std::string_view bytes) const {
 }
 
 Result<> File::sync() const {
-  if (uninterrupted([&] { return ::fsync(descriptor_); }) != 0) return system_failure();
+  if (uninterrupted([&] { return ::fsync(descriptor()); }) != 0) return system_failure();
   return {};
 }
 
 Result<FileStatus> File::status() const {
   struct stat found;
-  if (::fstat(descriptor_, &found) != 0) return system_failure();
+  if (::fstat(descriptor(), &found) != 0) return system_failure();
   return to_status(found);
 }
 
 Result<> File::close() {
   // Not repeated after a signal: Linux has closed the file even then.
-  if (::close(std::exchange(descriptor_, -1)) != 0 && errno != EINTR) return system_failure();
+  if (::close(descriptor_.release()) != 0 && errno != EINTR) return system_failure();
   return {};
 }
 

@@ -12,6 +12,7 @@
 #include "base/cancel_token.h"
 #include "base/result.h"
 #include "base/time.h"
+#include "platform/descriptor.h"
 
 namespace torvane::platform {
 
@@ -47,13 +48,6 @@ class File {
   static Result<File> create_new(const Path& path);  // for writing; fails where something exists
   static Result<File> append(const Path& path);      // created when missing
 
-  File(File&& other) noexcept : descriptor_(std::exchange(other.descriptor_, -1)) {}
-  File& operator=(File&& other) noexcept {
-    std::swap(descriptor_, other.descriptor_);
-    return *this;
-  }
-  ~File();
-
   // Fewer bytes than asked for only at the end of the file.
   Result<size_t> read(std::span<char> buffer) const;
   Result<size_t> read_at(uint64_t offset, std::span<char> buffer) const;
@@ -63,11 +57,11 @@ class File {
   Result<FileStatus> status() const;
   // Reports what the file system found wrong only now; the destructor closes without a word.
   Result<> close();
-  int descriptor() const { return descriptor_; }
+  int descriptor() const { return descriptor_.number(); }
 
  private:
-  explicit File(int descriptor) : descriptor_(descriptor) {}
-  int descriptor_;
+  explicit File(Descriptor descriptor) : descriptor_(std::move(descriptor)) {}
+  Descriptor descriptor_;
 };
 
 // A whole file in memory without reading it first; pages come in as they are used.

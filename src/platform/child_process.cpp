@@ -1,0 +1,215 @@
+#include "platform/child_process.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <spawn.h>
+#include <sys/eventfd.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <map>
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "platform/descriptor.h"
+#include "platform/files.h"
+#include "platform/process_guard.h"
+
+extern char** environ;
+
+namespace torvane::platform {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+// Once the whole group is killed its output ends at once. Only a process that has left the group
+// can still hold it open, and is not waited for.
+constexpr auto kPatienceAfterExit = 1s;
+
+struct Pipe {
+  Descriptor read, write;
+  static Result<Pipe> make() {
+    int ends[2];
+    if (::pipe2(ends, O_CLOEXEC) != 0) return fail(Error::io(errno));
+    // Fewer switches between the two programs; a refusal does no harm.
+    ::fcntl(ends[0], F_SETPIPE_SZ, 1 << 20);
+    return Pipe{Descriptor(ends[0]), Descriptor(ends[1])};
+  }
+};
+
+std::vector<std::string> merged_environment(const ChildProgram& program) {
+  std::map<std::string, std::string> variables;
+  for (char** entry = environ; *entry; ++entry) {
+    const std::string_view text = *entry;
+    const size_t equals = text.find('=');
+    if (equals != std::string_view::npos)
+      variables[std::string(text.substr(0, equals))] = text.substr(equals + 1);
+  }
+  for (const auto& [name, value] : program.environment) variables[name] = value;
+  std::vector<std::string> merged;
+  for (const auto& [name, value] : variables) merged.push_back(name + '=' + value);
+  return merged;
+}
+
+std::vector<char*> pointers(std::vector<std::string>& texts) {
+  std::vector<char*> result;
+  for (std::string& text : texts) result.push_back(text.data());
+  result.push_back(nullptr);
+  return result;
+}
+
+Result<pid_t> spawn(const ChildProgram& program, int output, int errors) {
+  std::vector<std::string> arguments = {program.executable.native()};
+  arguments.insert(arguments.end(), program.arguments.begin(), program.arguments.end());
+  std::vector<std::string> environment = merged_environment(program);
+
+  posix_spawn_file_actions_t actions;
+  posix_spawn_file_actions_init(&actions);
+  posix_spawn_file_actions_addopen(&actions, 0, "/dev/null", O_RDONLY, 0);
+  posix_spawn_file_actions_adddup2(&actions, output, 1);
+  posix_spawn_file_actions_adddup2(&actions, errors, 2);
+  if (program.working_directory)
+    posix_spawn_file_actions_addchdir_np(&actions, program.working_directory->c_str());
+
+  posix_spawnattr_t attributes;
+  posix_spawnattr_init(&attributes);
+  posix_spawnattr_setflags(&attributes,
+                           POSIX_SPAWN_SETPGROUP | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+  posix_spawnattr_setpgroup(&attributes, 0);
+  sigset_t signals;
+  sigemptyset(&signals);
+  posix_spawnattr_setsigmask(&attributes, &signals);
+  sigaddset(&signals, SIGPIPE);
+  posix_spawnattr_setsigdefault(&attributes, &signals);
+
+  pid_t process = 0;
+  const int error = ::posix_spawn(&process, program.executable.c_str(), &actions, &attributes,
+                                  pointers(arguments).data(), pointers(environment).data());
+  posix_spawnattr_destroy(&attributes);
+  posix_spawn_file_actions_destroy(&actions);
+  if (error != 0) return fail(Error::io(error));
+  return process;
+}
+
+// A started process group. Ends and buries it at the latest when it goes out of scope.
+class Group {
+ public:
+  explicit Group(pid_t leader) : leader_(leader) { guard_process_group(leader); }
+  ~Group() { end(); }
+  Group(const Group&) = delete;
+  Group& operator=(const Group&) = delete;
+
+  // The leader's number stays taken until it has been waited for, so the signal can't hit others.
+  ProcessTermination end() {
+    if (!termination_) {
+      ::kill(-leader_, SIGKILL);
+      siginfo_t info = {};
+      while (::waitid(P_PID, leader_, &info, WEXITED | WNOWAIT) == -1 && errno == EINTR) {
+      }
+      release_process_group(leader_);
+      while (::waitid(P_PID, leader_, &info, WEXITED) == -1 && errno == EINTR) {
+      }
+      termination_ = info.si_code == CLD_EXITED ? ProcessTermination::exited(info.si_status)
+                                                : ProcessTermination::signalled(
+                                                      info.si_status, info.si_code == CLD_DUMPED);
+    }
+    return *termination_;
+  }
+
+ private:
+  const pid_t leader_;
+  std::optional<ProcessTermination> termination_;
+};
+
+int milliseconds_until(Clock::time_point time) {
+  const auto left = std::chrono::ceil<std::chrono::milliseconds>(time - Clock::now()).count();
+  return static_cast<int>(std::clamp<int64_t>(left, 0, 60'000));
+}
+
+}  // namespace
+
+Result<ProcessTermination> run_child(const ChildProgram& program, const CancelToken& cancel,
+                                     const ChildObserver& observer) {
+  TRY(cancel.check());
+  Pipe pipes[2] = {TRY(Pipe::make()), TRY(Pipe::make())};
+  const Descriptor cancelled(::eventfd(0, EFD_CLOEXEC));
+  if (!cancelled.is_open()) return fail(Error::io(errno));
+
+  const pid_t process = TRY(spawn(program, pipes[0].write.number(), pipes[1].write.number()));
+  Group group(process);
+  pipes[0].write.reset();
+  pipes[1].write.reset();
+  const Descriptor ended(static_cast<int>(::syscall(SYS_pidfd_open, process, 0)));
+  if (!ended.is_open()) return fail(Error::io(errno));
+  const auto wake = cancel.on_cancel([number = cancelled.number()] { ::eventfd_write(number, 1); });
+  if (observer.started) observer.started(process);
+
+  const auto start = Clock::now();
+  const auto deadline = program.time_limit ? start + *program.time_limit : Clock::time_point::max();
+  auto next_second = start + 1s;
+  std::optional<ProcessTermination> termination;
+  auto give_up = Clock::time_point::max();
+  std::vector<char> buffer(1 << 18);
+
+  while (!termination || pipes[0].read.is_open() || pipes[1].read.is_open()) {
+    pollfd waits[] = {{pipes[0].read.number(), POLLIN, 0},
+                      {pipes[1].read.number(), POLLIN, 0},
+                      {termination ? -1 : ended.number(), POLLIN, 0},
+                      {cancelled.number(), POLLIN, 0}};
+    const int timeout = milliseconds_until(std::min({next_second, deadline, give_up}));
+    if (::poll(waits, std::size(waits), timeout) == -1 && errno != EINTR)
+      return fail(Error::io(errno));
+
+    TRY(cancel.check());
+    const auto time = Clock::now();
+    if (time >= deadline) {
+      return fail(Error::io(IoKind::kTimedOut, fmt::format("process did not end within {} ms",
+                                                           program.time_limit->count())));
+    }
+    if (time >= next_second) {
+      next_second += 1s;
+      if (observer.second_passed) observer.second_passed();
+    }
+    bool came = false;
+    for (size_t i = 0; i < 2; ++i) {
+      if (waits[i].revents == 0) continue;
+      const ssize_t count = ::read(pipes[i].read.number(), buffer.data(), buffer.size());
+      if (count > 0) {
+        came = true;
+        if (observer.output)
+          observer.output(static_cast<Stream>(i), {buffer.data(), static_cast<size_t>(count)});
+      } else if (count == 0 || errno != EINTR) {
+        pipes[i].read.reset();
+      }
+    }
+    if (waits[2].revents != 0) termination = group.end();
+    if (!termination) continue;
+    if (came || give_up == Clock::time_point::max()) give_up = Clock::now() + kPatienceAfterExit;
+    if (Clock::now() >= give_up) break;
+  }
+  return *termination;
+}
+
+std::optional<ProcessUsage> process_usage(int process_id) {
+  const Path folder = Path("/proc") / std::to_string(process_id);
+  const auto stat = read_file(folder / "stat");
+  const auto memory = read_file(folder / "statm");
+  if (!stat || !memory) return std::nullopt;
+  // The second field is the program's name in brackets, which may itself hold spaces and brackets.
+  const std::vector<std::string_view> fields =
+      split(std::string_view(*stat).substr(stat->rfind(')') + 1), ' ');
+  const std::vector<std::string_view> pages = split(*memory, ' ');
+  if (fields.size() < 14 || pages.size() < 2) return std::nullopt;
+  const auto user = parse_number<uint64_t>(fields[12]), system = parse_number<uint64_t>(fields[13]);
+  const auto resident = parse_number<uint64_t>(pages[1]);
+  if (!user || !system || !resident) return std::nullopt;
+  return ProcessUsage{
+      .processor_time = std::chrono::nanoseconds((*user + *system) * 1'000'000'000 /
+                                                 static_cast<uint64_t>(::sysconf(_SC_CLK_TCK))),
+      .memory_bytes = *resident * static_cast<uint64_t>(::sysconf(_SC_PAGESIZE))};
+}
+
+}  // namespace torvane::platform

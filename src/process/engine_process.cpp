@@ -1,0 +1,235 @@
+#include "process/engine_process.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "platform/files.h"
+
+namespace torvane::process {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using platform::Stream;
+
+// A run's section in its log file. Bytes of the two streams never mix inside a line. A log that can
+// no longer be written, on a full disk for one, doesn't end the run: hours of training may be in
+// it.
+class RunLog {
+ public:
+  static Result<RunLog> open(const EngineProcessRequest& request) {
+    const Path& path = *request.log_path;
+    if (path.has_parent_path()) TRY(platform::create_folders(path.parent_path()));
+    RunLog log(path, TRY(platform::File::append(path)));
+    log.start_ = TRY(log.file_.status()).size;
+    TRY(log.file_.write(fmt::format("executable: {}\narguments:\n  {}\n", shown(request.executable),
+                                    to_utf8(join(request.arguments, "\n  ")))));
+    return log;
+  }
+
+  void add(Stream stream, std::string_view bytes) {
+    std::string& begun = begun_[static_cast<size_t>(stream)];
+    const size_t end = bytes.rfind('\n') + 1;
+    if (end != 0) {
+      if (!begun.empty()) write(std::exchange(begun, {}));
+      write(bytes.substr(0, end));
+    }
+    begun += bytes.substr(end);
+    if (begun.size() > kLongestLine) write(std::exchange(begun, {}));
+  }
+
+  // The length of the file after the section, or nothing when it is not complete.
+  std::optional<uint64_t> close(const ProcessTermination& termination, int64_t elapsed_ms) {
+    for (const std::string& begun : begun_) write(begun);
+    write(fmt::format("{}\nelapsed_ms: {}\n\n", termination.text(), elapsed_ms));
+    const auto status = file_.status();
+    if (failed_ || !status) return std::nullopt;
+    return status->size;
+  }
+
+  const Path& path() const { return path_; }
+  uint64_t start() const { return start_; }
+
+ private:
+  static constexpr size_t kLongestLine = 1 << 20;
+
+  RunLog(Path path, platform::File file) : path_(std::move(path)), file_(std::move(file)) {}
+
+  void write(std::string_view bytes) {
+    if (failed_) return;
+    const auto written = file_.write(bytes);
+    if (written) return;
+    failed_ = true;
+    log::warning("process", "Could not write {}: {}", shown(path_), written.error().detail());
+  }
+
+  Path path_;
+  platform::File file_;
+  uint64_t start_ = 0;
+  std::string begun_[2];  // lines that are not complete yet
+  bool failed_ = false;
+};
+
+// What is kept of one stream.
+class Capture {
+ public:
+  // Lines mode: the last bytes. Structured mode: the first ones.
+  Capture(std::optional<size_t> tail_limit, std::optional<size_t> head_limit)
+      : tail_limit_(tail_limit), head_limit_(head_limit) {}
+
+  void add(std::string_view bytes) {
+    total_ += bytes.size();
+    if (head_limit_) {
+      kept_ += bytes.substr(0, *head_limit_ - std::min(*head_limit_, kept_.size()));
+    } else if (!tail_limit_) {
+      kept_ += bytes;
+    } else {
+      kept_ += bytes.substr(bytes.size() - std::min(bytes.size(), *tail_limit_));
+      // Shortened now and then, so that a flood is not copied again for every piece.
+      if (kept_.size() > 2 * *tail_limit_ + 4096) shorten();
+    }
+  }
+  std::string take() {
+    if (tail_limit_) shorten();
+    return to_utf8(kept_);
+  }
+  uint64_t total() const { return total_; }
+
+ private:
+  void shorten() { kept_.erase(0, kept_.size() - std::min(kept_.size(), *tail_limit_)); }
+
+  std::optional<size_t> tail_limit_, head_limit_;
+  std::string kept_;
+  uint64_t total_ = 0;
+};
+
+// Cuts a stream into lines and reports them.
+class LineReporter {
+ public:
+  LineReporter(const ProcessObserver& observer, Stream stream)
+      : observer_(observer), stream_(stream) {}
+
+  void add(std::string_view bytes) {
+    for (size_t end; (end = bytes.find('\n')) != std::string_view::npos;) {
+      if (begun_.empty()) {
+        report(bytes.substr(0, end));
+      } else {
+        begun_ += bytes.substr(0, end);
+        report(std::exchange(begun_, {}));
+      }
+      bytes.remove_prefix(end + 1);
+    }
+    begun_ += bytes;
+  }
+  void finish() {
+    if (!begun_.empty()) report(std::exchange(begun_, {}));
+  }
+
+ private:
+  void report(std::string_view line) { observer_(OutputLine{to_utf8(trim(line)), stream_}); }
+
+  const ProcessObserver& observer_;
+  const Stream stream_;
+  std::string begun_;
+};
+
+struct Counted {
+  std::atomic<int>& count;
+  explicit Counted(std::atomic<int>& c) : count(c) { ++count; }
+  ~Counted() { --count; }
+};
+
+void note_cancellation(const Path& path, int64_t elapsed_ms) {
+  const auto noted = [&]() -> Result<> {
+    if (path.has_parent_path()) TRY(platform::create_folders(path.parent_path()));
+    return TRY(platform::File::append(path))
+        .write(fmt::format("cancelled after {} ms\n\n", elapsed_ms));
+  }();
+  if (!noted)
+    log::warning("process", "Could not append the cancellation note: {}", noted.error().detail());
+}
+
+}  // namespace
+
+Result<EngineProcessOutput> run_engine_process(const EngineProcessRequest& request,
+                                               RunContext& run) {
+  TRY(run.cancel.check());
+  const Counted counted(run.active_processes);
+  if (!platform::is_file(request.executable))
+    return fail(Error::of(Error::Kind::kEngineMissing, shown(request.executable)));
+
+  const auto start = Clock::now();
+  const auto elapsed_ms = [&] {
+    return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
+  };
+  const auto tell = [&](const ProcessEvent& event) {
+    if (request.observer) request.observer(event);
+  };
+  const auto tell_all = [&](const ProcessEvent& event) {
+    if (run.events) run.events(event);
+    tell(event);
+  };
+
+  std::optional<RunLog> log;
+  if (request.log_path) {
+    log = TRY(RunLog::open(request));
+    tell_all(LogOpened{log->path(), log->start()});
+  }
+
+  Capture captures[2] = {{request.output_tail_limit, request.structured_stdout_limit},
+                         {request.output_tail_limit, {}}};
+  LineReporter reporters[2] = {{request.observer, Stream::kOutput},
+                               {request.observer, Stream::kErrors}};
+  std::optional<ResourceSampler> sampler;
+
+  platform::ChildObserver observer;
+  observer.output = [&](Stream stream, std::string_view bytes) {
+    const auto index = static_cast<size_t>(stream);
+    captures[index].add(bytes);
+    if (log) log->add(stream, bytes);
+    const bool structured = stream == Stream::kOutput && request.structured_stdout_limit;
+    if (request.observer && !structured) reporters[index].add(bytes);
+  };
+  if (request.observer) {
+    observer.started = [&](int process_id) {
+      tell(Started{static_cast<uint32_t>(process_id)});
+      sampler.emplace(process_id, [&](const ProcessResources& sample) { tell(sample); });
+    };
+    observer.second_passed = [&] { tell(Heartbeat{static_cast<uint64_t>(elapsed_ms())}); };
+  }
+
+  const auto ended = platform::run_child({.executable = request.executable,
+                                          .arguments = request.arguments,
+                                          .environment = request.environment,
+                                          .working_directory = request.working_directory,
+                                          .time_limit = request.time_limit},
+                                         run.cancel, observer);
+  sampler.reset();
+  if (!ended) {
+    if (run.cancel.cancelled() && request.log_path)
+      note_cancellation(*request.log_path, elapsed_ms());
+    // Only a program that could not be started has a number of the system and no process.
+    if (ended.error().os_error())
+      return fail(Error::engine_start(shown(request.executable), ended.error().detail()));
+    return fail(ended.error());
+  }
+
+  if (request.observer)
+    for (LineReporter& reporter : reporters) reporter.finish();
+  const Exited exited{request.executable, ended->exit_code};
+  if (run.events) run.events(exited);
+  if (log) {
+    if (const auto end = log->close(*ended, elapsed_ms()))
+      tell(LogClosed{log->path(), *ended, *end, ended->success()});
+  }
+  tell(exited);
+
+  if (const auto limit = request.structured_stdout_limit;
+      limit && ended->success() && captures[0].total() > *limit) {
+    return fail(
+        fmt::format("Structured stdout capture limit exceeded: stdout_bytes={}; limit_bytes={}; "
+                    "stdout_truncated=true; {}",
+                    captures[0].total(), *limit, ended->text()));
+  }
+  return EngineProcessOutput{captures[0].take(), captures[1].take(), *ended};
+}
+
+}  // namespace torvane::process

@@ -1,0 +1,38 @@
+// The one way to run an outside engine.
+#pragma once
+
+#include "process/run_context.h"
+
+namespace torvane::process {
+
+struct EngineProcessRequest {
+  Path executable;
+  std::vector<std::string> arguments;
+  std::vector<std::pair<std::string, std::string>> environment;  // added to ours
+  std::optional<Path> working_directory;
+  std::optional<std::chrono::milliseconds> time_limit;
+  // The run's section is appended: what was called, all output as it came, how it ended.
+  std::optional<Path> log_path;
+  // Keep only the last bytes of each stream; otherwise everything is kept.
+  std::optional<size_t> output_tail_limit;
+  // Standard output is a document of at most this many bytes: the first ones are kept and no lines
+  // of it reported. More of it is an error when the engine reports success.
+  std::optional<size_t> structured_stdout_limit;
+  ProcessObserver observer;
+};
+
+struct EngineProcessOutput {
+  std::string standard_output;
+  std::string standard_error;
+  ProcessTermination termination;
+
+  bool success() const { return termination.success(); }
+};
+
+// Blocks until the engine and everything it started have ended. An exit code other than 0 is no
+// error here: callers know what it means. Errors: EngineMissing, EngineStart, Io (TimedOut among
+// them) and, when the run is cancelled, the token's reason.
+Result<EngineProcessOutput> run_engine_process(const EngineProcessRequest& request,
+                                               RunContext& run);
+
+}  // namespace torvane::process
