@@ -5,11 +5,10 @@
 
 #include "base/enumerations.h"
 #include "json/record.h"
+#include "json/record_cases.h"
 
 namespace torvane::json {
 namespace {
-
-using testing::StartsWith;
 
 struct Inner {
   uint8_t small = 7;
@@ -56,26 +55,8 @@ struct Source {
 };
 JSON_TAGGED(Source, "kind", "video", "images");
 
-// What reading a text as T and writing it again gives: the compact text, or the error's text.
-template <class T>
-std::string again(std::string_view text) {
-  auto value = read<T>(text);
-  if (!value) return value.error().detail();
-  auto written = compact_text(*value);
-  return written ? *written : written.error().detail();
-}
-
-struct Case {
-  std::string text, expected;  // an expected text that is no JSON is the beginning of an error
-};
-
-template <class T>
-void check(const std::vector<Case>& cases) {
-  for (const Case& c : cases) EXPECT_THAT(again<T>(c.text), StartsWith(c.expected)) << c.text;
-}
-
 TEST(Json, MembersFollowTheirTable) {
-  check<Everything>({
+  check_record<Everything>({
       {R"({"count":1,"quality":"high"})",
        R"({"quality":"high","count":1,"path":null,"inner":{"small":7,"share":null}})"},
       {R"({"quality":{"fast":null},"count":4294967295,"note":null,"path":"/a","x":[{"y":1}],
@@ -104,11 +85,11 @@ TEST(Json, MembersFollowTheirTable) {
       {R"({"quality":"fast","count":1)", ""},
       {"", "EOF"},
   });
-  check<Strict>({{R"({"rate":1})", R"({"rate":1.0})"},
-                 {R"({"fps":2.5})", R"({"rate":2.5})"},
-                 {R"({"fps":2.5,"rate":1})", "duplicate field `rate`"},
-                 {R"({"rate":1,"rates":1})", "unknown field `rates`"},
-                 {"[1]", "invalid type"}});
+  check_record<Strict>({{R"({"rate":1})", R"({"rate":1.0})"},
+                        {R"({"fps":2.5})", R"({"rate":2.5})"},
+                        {R"({"fps":2.5,"rate":1})", "duplicate field `rate`"},
+                        {R"({"rate":1,"rates":1})", "unknown field `rates`"},
+                        {"[1]", "invalid type"}});
   EXPECT_TRUE(read<Strict>(R"({"rate":1,"rates":1})", Unknown::kSkip));
 }
 
@@ -134,61 +115,63 @@ TEST(Json, BadDocumentsAreErrorsWithTheirPlace) {
 }
 
 TEST(Json, Scalars) {
-  check<double>({{"60", "60.0"},
-                 {"100000", "100000.0"},
-                 {"1e15", "1000000000000000.0"},
-                 {"1e16", "1e16"},
-                 {"1.5e-7", "1.5e-7"},
-                 {"0.00001", "0.00001"},
-                 {"0.1", "0.1"},
-                 {"-0.0", "-0.0"},
-                 {"123456.789", "123456.789"},
-                 {"1.7976931348623157e308", "1.7976931348623157e308"},
-                 {"5e-324", "5e-324"}});
-  check<uint64_t>(
+  check_record<double>({{"60", "60.0"},
+                        {"100000", "100000.0"},
+                        {"1e15", "1000000000000000.0"},
+                        {"1e16", "1e16"},
+                        {"1.5e-7", "1.5e-7"},
+                        {"0.00001", "0.00001"},
+                        {"0.1", "0.1"},
+                        {"-0.0", "-0.0"},
+                        {"123456.789", "123456.789"},
+                        {"1.7976931348623157e308", "1.7976931348623157e308"},
+                        {"5e-324", "5e-324"}});
+  check_record<uint64_t>(
       {{"18446744073709551615", "18446744073709551615"}, {"18446744073709551616", "invalid type"}});
-  check<__int128>(
+  check_record<__int128>(
       {{"170141183460469231731687303715884105727", "170141183460469231731687303715884105727"},
        {"-170141183460469231731687303715884105728", "-170141183460469231731687303715884105728"},
        {"170141183460469231731687303715884105728", "invalid type"},
        {"1.5", "invalid type"}});
-  check<int8_t>({{"-128", "-128"}, {"-129", "integer out of range"}, {"128", "integer out of"}});
-  check<Time>({{R"("2024-05-01T10:00:00+02:00")", R"("2024-05-01T08:00:00Z")"},
-               {R"("2024-05-01T10:00:00.5Z")", R"("2024-05-01T10:00:00.500Z")"},
-               {R"("2024-05-01T10:00:00.2501Z")", R"("2024-05-01T10:00:00.250100Z")"},
-               {R"("1969-12-31T23:59:59.000000001Z")", R"("1969-12-31T23:59:59.000000001Z")"},
-               {R"("2024-02-30T10:00:00Z")", "invalid RFC 3339"},
-               {R"("2024-05-01T10:00:00")", "invalid RFC 3339"}});
+  check_record<int8_t>(
+      {{"-128", "-128"}, {"-129", "integer out of range"}, {"128", "integer out of"}});
+  check_record<Time>(
+      {{R"("2024-05-01T10:00:00+02:00")", R"("2024-05-01T08:00:00Z")"},
+       {R"("2024-05-01T10:00:00.5Z")", R"("2024-05-01T10:00:00.500Z")"},
+       {R"("2024-05-01T10:00:00.2501Z")", R"("2024-05-01T10:00:00.250100Z")"},
+       {R"("1969-12-31T23:59:59.000000001Z")", R"("1969-12-31T23:59:59.000000001Z")"},
+       {R"("2024-02-30T10:00:00Z")", "invalid RFC 3339"},
+       {R"("2024-05-01T10:00:00")", "invalid RFC 3339"}});
   const std::string uuid = R"("5f0c2a9e-6f0b-4f0e-9d8a-3b1a7c1d2e3f")";
-  check<Uuid>({{uuid, uuid},
-               {R"("5F0C2A9E6F0B4F0E9D8A3B1A7C1D2E3F")", uuid},
-               {R"("{5f0c2a9e-6f0b-4f0e-9d8a-3b1a7c1d2e3f}")", uuid},
-               {R"("urn:uuid:5f0c2a9e-6f0b-4f0e-9d8a-3b1a7c1d2e3f")", uuid},
-               {R"("5f0c2a9e-6f0b-4f0e-9d8a-3b1a7c1d2e3")", "UUID parsing failed: "},
-               {R"("5f0c2a9e06f0b-4f0e-9d8a-3b1a7c1d2e3f")", "UUID parsing failed: "}});
-  check<std::string>({{R"("\u0007\u00e9\/\"\\\n中")", R"("\u0007é/\"\\\n中")"}});
-  check<Quality>({{R"("high")", R"("high")"}});
-  check<std::array<double, 2>>(
+  check_record<Uuid>({{uuid, uuid},
+                      {R"("5F0C2A9E6F0B4F0E9D8A3B1A7C1D2E3F")", uuid},
+                      {R"("{5f0c2a9e-6f0b-4f0e-9d8a-3b1a7c1d2e3f}")", uuid},
+                      {R"("urn:uuid:5f0c2a9e-6f0b-4f0e-9d8a-3b1a7c1d2e3f")", uuid},
+                      {R"("5f0c2a9e-6f0b-4f0e-9d8a-3b1a7c1d2e3")", "UUID parsing failed: "},
+                      {R"("5f0c2a9e06f0b-4f0e-9d8a-3b1a7c1d2e3f")", "UUID parsing failed: "}});
+  check_record<std::string>({{R"("\u0007\u00e9\/\"\\\n中")", R"("\u0007é/\"\\\n中")"}});
+  check_record<Quality>({{R"("high")", R"("high")"}});
+  check_record<std::array<double, 2>>(
       {{"[1,2]", "[1.0,2.0]"}, {"[1]", "invalid length 1"}, {"[1,2,3]", "inv"}});
 }
 
 TEST(Json, TaggedRecords) {
   const std::string folder = R"({"kind":"images","paths":["/a"]})";
-  check<Source>({{R"({"paths":["/a"],"kind":"images"})", folder},
-                 {R"({"kind":1,"paths":["/a"]})", folder},
-                 {R"(["images",["/a"]])", folder},
-                 {R"(["images",["/a"],1])", "invalid length"},
-                 {R"([])", "invalid length"},
-                 {R"({"kind":2,"paths":[]})", "invalid value"},
-                 {R"({"kind":"image","paths":[]})", "unknown variant `image`"},
-                 {R"({"kind":"images","paths":[],"path":""})", "unknown field `path`"},
-                 {R"({"path":"/a"})", "missing field `kind`"}});
+  check_record<Source>({{R"({"paths":["/a"],"kind":"images"})", folder},
+                        {R"({"kind":1,"paths":["/a"]})", folder},
+                        {R"(["images",["/a"]])", folder},
+                        {R"(["images",["/a"],1])", "invalid length"},
+                        {R"([])", "invalid length"},
+                        {R"({"kind":2,"paths":[]})", "invalid value"},
+                        {R"({"kind":"image","paths":[]})", "unknown variant `image`"},
+                        {R"({"kind":"images","paths":[],"path":""})", "unknown field `path`"},
+                        {R"({"path":"/a"})", "missing field `kind`"}});
 }
 
 TEST(Json, MapsKeepTheirLastValueAndAreOrdered) {
   const std::string a = "0d9b1f5c-1c53-4a43-8f0a-6a2f0a1b9c77";
   const std::string b = "5f0c2a9e-6f0b-4f0e-9d8a-3b1a7c1d2e3f";
-  check<std::map<Uuid, int>>(
+  check_record<std::map<Uuid, int>>(
       {{"{\"" + b + "\":1,\"" + a + "\":2,\"5F0C2A9E6F0B4F0E9D8A3B1A7C1D2E3F\":3}",
         "{\"" + a + "\":2,\"" + b + "\":3}"},
        {R"({"x":1})", "UUID parsing failed: "}});
@@ -197,7 +180,7 @@ TEST(Json, MapsKeepTheirLastValueAndAreOrdered) {
 TEST(Json, ValuesComeOutAsTheyWentIn) {
   const std::string text =
       R"({"z":[1,-2,18446744073709551615,1.0,1e300,true,null,"x"],"a":{"b":{}},"c":[]})";
-  check<Value>({{text, text}, {R"({"a":1,"b":2,"a":3})", R"({"b":2,"a":3})"}});
+  check_record<Value>({{text, text}, {R"({"a":1,"b":2,"a":3})", R"({"b":2,"a":3})"}});
   const Value value = *read<Value>(text);
   EXPECT_EQ(*sorted_text(*value.find("a")), "{\n  \"b\": {}\n}");
   EXPECT_EQ(value.at("/z/7")->string()->front(), 'x');
