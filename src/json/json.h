@@ -10,7 +10,12 @@
 
 namespace torvane::json {
 
-enum class Unknown { kAsRecordSays, kSkip };
+// What becomes of unknown members.
+enum class Unknown {
+  kAsRecordSays,
+  kSkip,
+  kRefuse,  // in every record, and no record in array form: for documents that people write
+};
 
 // Either the whole document or an error of kind kUnparsableOutput that names member and place.
 // Errors about members begin "missing field `", "duplicate field `", "unknown field `",

@@ -35,9 +35,11 @@ JSON_RECORD(Everything, required("quality", &Everything::quality),
 
 struct Strict {
   double rate = 0;
+  int hidden = 0;
   static const Type& json();
 };
-JSON_RECORD(Strict, kRefuseUnknown, kObjectOnly, required("rate", &Strict::rate).also("fps"));
+JSON_RECORD(Strict, kRefuseUnknown, kObjectOnly, required("rate", &Strict::rate).also("fps"),
+            defaulted("hidden", &Strict::hidden).never_written());
 
 struct Video {
   Path path;
@@ -85,12 +87,20 @@ TEST(Json, MembersFollowTheirTable) {
       {R"({"quality":"fast","count":1)", ""},
       {"", "EOF"},
   });
-  check_record<Strict>({{R"({"rate":1})", R"({"rate":1.0})"},
+  check_record<Strict>({{R"({"rate":1,"hidden":2})", R"({"rate":1.0})"},
                         {R"({"fps":2.5})", R"({"rate":2.5})"},
                         {R"({"fps":2.5,"rate":1})", "duplicate field `rate`"},
                         {R"({"rate":1,"rates":1})", "unknown field `rates`"},
                         {"[1]", "invalid type"}});
   EXPECT_TRUE(read<Strict>(R"({"rate":1,"rates":1})", Unknown::kSkip));
+
+  const auto strictly = [](std::string_view inner) {
+    const auto text = fmt::format(R"({{"quality":"fast","count":1,"inner":{}}})", inner);
+    return read<Everything>(text, Unknown::kRefuse);
+  };
+  EXPECT_TRUE(strictly(R"({"small":1})"));
+  EXPECT_THAT(strictly(R"({"smal":1})").error().detail(), StartsWith("unknown field `smal`"));
+  EXPECT_FALSE(strictly("[1]"));
 }
 
 TEST(Json, BadDocumentsAreErrorsWithTheirPlace) {

@@ -253,7 +253,7 @@ Result<> Reader::read_record(const Type& type, ondemand::value json, void* value
   const Record& record = *type.record;
   const JsonType kind = TRY(get(json.type()));
   if (kind == JsonType::object) return read_object(record, TRY(get(json.get_object())), value);
-  if (kind == JsonType::array && !record.object_only)
+  if (kind == JsonType::array && !record.object_only && unknown_ != Unknown::kRefuse)
     return read_positions(record, TRY(get(json.get_array())), value, 0);
   return wrong_type("an object");
 }
@@ -276,8 +276,9 @@ Result<> Reader::read_object(const Record& record, ondemand::object object, void
       break;
     }
     if (found == fields.size()) {
-      if (record.refuse_unknown && unknown_ != Unknown::kSkip && key != skipped_key)
-        return error(fmt::format("unknown field `{}`", key));
+      const bool refused =
+          unknown_ == Unknown::kRefuse || (record.refuse_unknown && unknown_ != Unknown::kSkip);
+      if (refused && key != skipped_key) return error(fmt::format("unknown field `{}`", key));
       Value ignored;
       TRY(read_tree(pair.value(), ignored));
       continue;

@@ -40,6 +40,7 @@ struct Field {
   bool null_allowed = false;
   bool needed_by_position = false;
   std::string_view alias = {};
+  bool read_only = false;
 
   // Null reads as the default, and a number that is not finite is written as null.
   Field or_null() const {
@@ -52,6 +53,9 @@ struct Field {
   // A second name, for reading only.
   Field also(std::string_view name) const {
     return with([&](Field& field) { field.alias = name; });
+  }
+  Field never_written() const {
+    return with([](Field& field) { field.read_only = true; });
   }
 
  private:

@@ -154,6 +154,7 @@ Result<> Writer::write_members(const Record& record, const void* value) {
     const Field& field = record.fields[sorted_ ? record.sorted[i] : i];
     const void* member = static_cast<const char*>(value) + field.offset;
     const Type& type = field.type();
+    if (field.read_only) continue;
     if (field.presence == Field::Presence::kOptional && type.view(member).count == 0) continue;
     if (field.presence == Field::Presence::kSparse && is_empty(type, member)) continue;
     key(field.key);
