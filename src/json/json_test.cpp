@@ -99,7 +99,8 @@ TEST(Json, MembersFollowTheirTable) {
     return read<Everything>(text, Unknown::kRefuse);
   };
   EXPECT_TRUE(strictly(R"({"small":1})"));
-  EXPECT_THAT(strictly(R"({"smal":1})").error().detail(), StartsWith("unknown field `smal`"));
+  EXPECT_THAT(strictly(R"({"smal":1})").error().detail(),
+              testing::StartsWith("unknown field `smal`"));
   EXPECT_FALSE(strictly("[1]"));
 }
 
