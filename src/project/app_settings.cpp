@@ -1,0 +1,47 @@
+#include "project/app_settings.h"
+
+#include "project/document.h"
+#include "project/folders.h"
+
+namespace torvane::project {
+
+JSON_RECORD(McpSettings, defaulted("enabled", &McpSettings::enabled),
+            defaulted("port", &McpSettings::port),
+            defaulted("inputRoots", &McpSettings::input_roots));
+
+JSON_RECORD(HardwareSettings, optional("defaultGpu", &HardwareSettings::default_gpu),
+            defaulted("askOnMultipleGpus", &HardwareSettings::ask_on_multiple_gpus));
+
+JSON_RECORD(AppSettings, defaulted("mcp", &AppSettings::mcp),
+            defaulted("schemaVersion", &AppSettings::schema_version),
+            defaulted("projectsRoot", &AppSettings::projects_root),
+            defaulted("plannerEnabled", &AppSettings::planner_enabled),
+            defaulted("hardware", &AppSettings::hardware));
+
+Result<AppSettings> load_app_settings() {
+  auto loaded = load_json_document<AppSettings>(TRY(app_data_dir()) / "settings.json");
+  if (!loaded && loaded.error().is_not_found())
+    loaded = AppSettings{.schema_version = AppSettings::kCurrentSchema};
+  AppSettings settings = TRY(std::move(loaded));
+
+  if (settings.projects_root.empty()) {
+    settings.projects_root = TRY(default_projects_root());
+  } else if (const auto documents = documents_dir();
+             documents && same_path(settings.projects_root, *documents / "Merivon/Projects")) {
+    settings.projects_root = TRY(default_projects_root());  // it has moved since
+  }
+  // Before version 2 nobody could choose.
+  if (settings.schema_version < 2) settings.planner_enabled = true;
+  return settings;
+}
+
+Result<AppSettings> update_app_settings(const std::function<Result<bool>(AppSettings&)>& change) {
+  static std::mutex mutex;
+  const Path folder = TRY(app_data_dir());
+  const DocumentLock lock = TRY(DocumentLock::take(mutex, folder / "settings.lock"));
+  AppSettings settings = TRY(load_app_settings());
+  if (TRY(change(settings))) TRY(save_json_document(folder / "settings.json", settings));
+  return settings;
+}
+
+}  // namespace torvane::project

@@ -1,0 +1,48 @@
+#include "project/folders.h"
+
+#include "platform/files.h"
+#include "platform/random.h"
+#include "platform/user_folders.h"
+
+namespace torvane::project {
+
+Result<Path> app_data_dir() {
+  const auto folder = platform::data_folder();
+  if (!folder) return fail("无法定位本机应用数据目录");
+  return *folder / "Merivon";
+}
+
+Result<Path> documents_dir() {
+  const auto folder = platform::documents_folder();
+  if (!folder) return fail("无法定位 Documents 目录");
+  return *folder;
+}
+
+Result<Path> default_projects_root() { return TRY(documents_dir()) / "Torvane"; }
+
+Result<> ensure_writable_projects_root(const Path& folder) {
+  if (folder.empty() || (platform::path_exists(folder) && !platform::is_folder(folder)))
+    return fail(Error::unsupported_path(folder));
+  if (!folder.is_absolute()) return fail("项目根目录必须为绝对路径");
+  TRY(platform::create_folders(folder));
+
+  const Path probe = folder / fmt::format(".torvane-write-{}.tmp", platform::random_uuid().text());
+  if (const auto written = platform::write_new_file(probe, "Torvane"); !written) {
+    return fail(fmt::format("项目根目录不可写：{}（{}）", shown(folder), written.error().detail()));
+  }
+  return platform::remove_file(probe);
+}
+
+Path creation_marker(const Path& folder, const Uuid& id) {
+  return folder / (".creation-" + id.text());
+}
+
+Result<> prepare_project_directory(const Path& folder, const std::optional<Uuid>& marker) {
+  TRY(platform::create_folders(folder));
+  const Path file = creation_marker(folder, marker.value_or(platform::random_uuid()));
+  const auto written = platform::write_new_file(file, "");
+  if (!written && written.error().io_kind() != IoKind::kAlreadyExists) return written;
+  return marker ? Result<>() : platform::remove_file(file);
+}
+
+}  // namespace torvane::project
