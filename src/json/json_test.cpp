@@ -57,6 +57,13 @@ struct Source {
 };
 JSON_TAGGED(Source, "kind", "video", "images");
 
+struct Free {
+  Value any;
+  Value nothing;
+  static const Type& json();
+};
+JSON_RECORD(Free, required("any", &Free::any), defaulted("nothing", &Free::nothing).or_null());
+
 TEST(Json, MembersFollowTheirTable) {
   check_record<Everything>({
       {R"({"count":1,"quality":"high"})",
@@ -93,6 +100,9 @@ TEST(Json, MembersFollowTheirTable) {
                         {R"({"rate":1,"rates":1})", "unknown field `rates`"},
                         {"[1]", "invalid type"}});
   EXPECT_TRUE(read<Strict>(R"({"rate":1,"rates":1})", Unknown::kSkip));
+  check_record<Free>(
+      {{R"({"any":{"b":1,"a":[null]}})", R"({"any":{"b":1,"a":[null]},"nothing":null})"},
+       {R"({"any":null})", "invalid type, expected any value but null"}});
 
   const auto strictly = [](std::string_view inner) {
     const auto text = fmt::format(R"({{"quality":"fast","count":1,"inner":{}}})", inner);
@@ -236,6 +246,7 @@ TEST(Json, WhatCouldNotBeReadBackIsNotWritten) {
   EXPECT_EQ(*compact_text(Inner{.share = INFINITY}), R"({"small":7,"share":null})");
   EXPECT_EQ(compact_text(Video{"/a\xff"}).error().detail(),
             "path contains invalid UTF-8 characters");
+  EXPECT_EQ(compact_text(Free{}).error().detail(), "`any` has no value");
   EXPECT_EQ(*compact_text(std::string("a\xff")), "\"a\uFFFD\"");
 }
 

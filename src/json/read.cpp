@@ -320,6 +320,8 @@ Result<> Reader::read_positions(const Record& record, ondemand::array array, voi
 Result<> Reader::read_member(const Field& field, ondemand::value json, void* value) {
   void* member = static_cast<char*>(value) + field.offset;
   if (field.null_allowed && TRY(get(json.type())) == JsonType::null) return null(json);
+  if (field.type().kind == Kind::kValue && TRY(get(json.type())) == JsonType::null)
+    return wrong_type("any value but null");
   auto result = read(field.type(), json, member);
   if (result || result.error().context_value("json_member")) return result;
   return fail(result.error().with_context(fmt::format("json_member={}", field.key)));

@@ -158,6 +158,8 @@ Result<> Writer::write_members(const Record& record, const void* value) {
     if (field.presence == Field::Presence::kOptional && type.view(member).count == 0) continue;
     if (field.presence == Field::Presence::kSparse && is_empty(type, member)) continue;
     key(field.key);
+    if (type.kind == Kind::kValue && !field.null_allowed && as<Value>(member).is_null())
+      return fail(fmt::format("`{}` has no value", field.key));
     if (auto written = write(type, member, field.null_allowed); !written)
       return fail(written.error().with_context(fmt::format("json_member={}", field.key)));
   }
