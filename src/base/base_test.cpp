@@ -35,7 +35,7 @@ TEST(Error, ShowsWordsPayloadAndContext) {
 }
 
 TEST(Error, EngineAttemptsAreToldInOrder) {
-  const EngineFailure first{.engine = FailureEngine::kColmap,
+  const EngineFailure first{.engine = PipelineEngine::kColmap,
                             .step = "mapper",
                             .detail = "one",
                             .termination = ProcessTermination::exited(1)};
@@ -84,6 +84,11 @@ TEST(Text, CountsCharactersNotBytes) {
     EXPECT_FALSE(is_utf8(bad));
   EXPECT_EQ(to_utf8("中\xff!"), "中\uFFFD!");
   EXPECT_EQ(lines("a\r\n\nb\n"), (std::vector<std::string_view>{"a", "", "b"}));
+}
+
+TEST(Text, LosesItsColours) {
+  EXPECT_EQ(without_colours("\x1b[0;31mE1 sfm.cc] Failed\n\x1b[mI2\x1b["), "E1 sfm.cc] Failed\nI2");
+  EXPECT_EQ(without_colours("[0;31m plain"), "[0;31m plain");
 }
 
 TEST(Numbers, PlainFormHasNoExponent) {

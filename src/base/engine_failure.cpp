@@ -24,9 +24,9 @@ std::string ProcessTermination::text() const {
 }
 
 std::string EngineFailure::text() const {
-  const char* name = engine == FailureEngine::kColmap  ? "COLMAP"
-                     : engine == FailureEngine::kBrush ? "Brush"
-                                                       : "Engine";
+  const char* name = engine == PipelineEngine::kColmap  ? "COLMAP"
+                     : engine == PipelineEngine::kBrush ? "Brush"
+                                                        : "Engine";
   std::string text = fmt::format("{} {} attempt {}: {}\n{}", name, step,
                                  previous_attempts.size() + 1, termination.text(), detail);
   for (size_t i = 0; i < previous_attempts.size(); ++i) {

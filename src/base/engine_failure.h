@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "base/enum_names.h"
+#include "base/enumerations.h"
 
 namespace torvane {
 namespace json {
@@ -32,8 +32,6 @@ struct ProcessTermination {
   static const json::Type& json();  // in json/base_records.cpp
 };
 
-enum class FailureEngine { kNone, kMedia, kColmap, kBrush };
-
 enum class FailureClass {
   kColmapCrash,
   kMapperStorage,
@@ -55,7 +53,7 @@ struct FinalExportFailure {
 };
 
 struct EngineFailure {
-  FailureEngine engine = FailureEngine::kNone;
+  PipelineEngine engine = PipelineEngine::kSystem;
   std::string step;    // the engine's subcommand, or "train"
   std::string detail;  // evidence and the end of the engine's output
   ProcessTermination termination;

@@ -25,6 +25,10 @@ ENUM_NAMES(PipelineStage, "created", "probingVideo", "planningFrames", "extracti
            "extractingFeatures", "matching", "reconstructing", "validatingReconstruction",
            "trainingSplats", "exporting", "completed", "failed", "cancelled");
 
+// What worked or failed: an outside program (ffprobe counts as ffmpeg), or the system itself.
+enum class PipelineEngine { kSystem, kFfmpeg, kColmap, kBrush };
+ENUM_NAMES(PipelineEngine, "system", "ffmpeg", "colmap", "brush");
+
 enum class TaskStatus {
   kCreated,
   kStarting,

@@ -92,6 +92,18 @@ std::string to_utf8(std::string_view bytes) {
   return text;
 }
 
+std::string without_colours(std::string_view text) {
+  std::string plain;
+  for (size_t begin = 0;;) {
+    const size_t escape = text.find("\x1b[", begin);
+    plain += text.substr(begin, escape - begin);
+    if (escape == std::string_view::npos) return plain;
+    const size_t end = text.find_first_not_of("0123456789;:?", escape + 2);
+    if (end == std::string_view::npos) return plain;
+    begin = end + 1;
+  }
+}
+
 std::string_view first_characters(std::string_view text, size_t count) {
   for (size_t i = 0; i < text.size(); ++i)
     if (!continues(text[i]) && count-- == 0) return text.substr(0, i);

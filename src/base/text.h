@@ -39,6 +39,8 @@ std::string join(const Range& parts, std::string_view separator) {
 bool is_utf8(std::string_view bytes);
 // Invalid bytes replaced by U+FFFD.
 std::string to_utf8(std::string_view bytes);
+// Without the sequences with which programs colour what they write to a terminal.
+std::string without_colours(std::string_view text);
 // At most this many characters (not bytes) of UTF-8 text, from its start or its end.
 std::string_view first_characters(std::string_view text, size_t count);
 std::string_view last_characters(std::string_view text, size_t count);

@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <spawn.h>
 #include <sys/eventfd.h>
+#include <sys/ioctl.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -24,10 +25,6 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
-
-// Once the whole group is killed its output ends at once. Only a process that has left the group
-// can still hold it open, and is not waited for.
-constexpr auto kPatienceAfterExit = 1s;
 
 struct Pipe {
   Descriptor read, write;
@@ -150,19 +147,27 @@ Result<ProcessTermination> run_child(const ChildProgram& program, const CancelTo
   const auto start = Clock::now();
   const auto deadline = program.time_limit ? start + *program.time_limit : Clock::time_point::max();
   auto next_second = start + 1s;
-  std::optional<ProcessTermination> termination;
-  auto give_up = Clock::time_point::max();
   std::vector<char> buffer(1 << 18);
+  // Passes on what is there, at most `limit` bytes. 0 when the stream has ended.
+  const auto relay = [&](size_t stream, size_t limit) -> size_t {
+    const ssize_t count =
+        ::read(pipes[stream].read.number(), buffer.data(), std::min(limit, buffer.size()));
+    if (count <= 0) return 0;
+    const std::string_view bytes(buffer.data(), static_cast<size_t>(count));
+    if (observer.output) observer.output(static_cast<Stream>(stream), bytes);
+    return bytes.size();
+  };
 
-  while (!termination || pipes[0].read.is_open() || pipes[1].read.is_open()) {
+  for (bool has_ended = false; !has_ended;) {
     pollfd waits[] = {{pipes[0].read.number(), POLLIN, 0},
                       {pipes[1].read.number(), POLLIN, 0},
-                      {termination ? -1 : ended.number(), POLLIN, 0},
+                      {ended.number(), POLLIN, 0},
                       {cancelled.number(), POLLIN, 0}};
-    const int timeout = milliseconds_until(std::min({next_second, deadline, give_up}));
-    if (::poll(waits, std::size(waits), timeout) == -1 && errno != EINTR)
+    const int timeout = milliseconds_until(std::min(next_second, deadline));
+    if (::poll(waits, std::size(waits), timeout) == -1) {
+      if (errno == EINTR) continue;
       return fail(Error::io(errno));
-
+    }
     TRY(cancel.check());
     const auto time = Clock::now();
     if (time >= deadline) {
@@ -173,24 +178,25 @@ Result<ProcessTermination> run_child(const ChildProgram& program, const CancelTo
       next_second += 1s;
       if (observer.second_passed) observer.second_passed();
     }
-    bool came = false;
-    for (size_t i = 0; i < 2; ++i) {
-      if (waits[i].revents == 0) continue;
-      const ssize_t count = ::read(pipes[i].read.number(), buffer.data(), buffer.size());
-      if (count > 0) {
-        came = true;
-        if (observer.output)
-          observer.output(static_cast<Stream>(i), {buffer.data(), static_cast<size_t>(count)});
-      } else if (count == 0 || errno != EINTR) {
-        pipes[i].read.reset();
-      }
-    }
-    if (waits[2].revents != 0) termination = group.end();
-    if (!termination) continue;
-    if (came || give_up == Clock::time_point::max()) give_up = Clock::now() + kPatienceAfterExit;
-    if (Clock::now() >= give_up) break;
+    for (size_t i = 0; i < 2; ++i)
+      if (waits[i].revents != 0 && relay(i, buffer.size()) == 0) pipes[i].read.reset();
+    has_ended = waits[2].revents != 0;
   }
-  return *termination;
+
+  // What the program wrote is in the pipes by now. They needn't end: a process that has left the
+  // group may hold them open, and is not waited for.
+  const ProcessTermination termination = group.end();
+  for (size_t i = 0; i < 2; ++i) {
+    int left = 0;
+    if (pipes[i].read.is_open()) ::ioctl(pipes[i].read.number(), FIONREAD, &left);
+    while (left > 0) {
+      const size_t count = relay(i, static_cast<size_t>(left));
+      if (count == 0) break;
+      left -= static_cast<int>(count);
+    }
+  }
+  TRY(cancel.check());
+  return termination;
 }
 
 std::optional<ProcessUsage> process_usage(int process_id) {

@@ -10,6 +10,9 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using platform::Stream;
 
+// A line that grows beyond this is taken in pieces.
+constexpr size_t kLongestLine = 1 << 20;
+
 // A run's section in its log file. Bytes of the two streams never mix inside a line. A log that can
 // no longer be written, on a full disk for one, doesn't end the run: hours of training may be in
 // it.
@@ -49,8 +52,6 @@ class RunLog {
   uint64_t start() const { return start_; }
 
  private:
-  static constexpr size_t kLongestLine = 1 << 20;
-
   RunLog(Path path, platform::File file) : path_(std::move(path)), file_(std::move(file)) {}
 
   void write(std::string_view bytes) {
@@ -118,13 +119,16 @@ class LineReporter {
       bytes.remove_prefix(end + 1);
     }
     begun_ += bytes;
+    if (begun_.size() > kLongestLine) finish();
   }
   void finish() {
     if (!begun_.empty()) report(std::exchange(begun_, {}));
   }
 
  private:
-  void report(std::string_view line) { observer_(OutputLine{to_utf8(trim(line)), stream_}); }
+  void report(std::string_view line) {
+    observer_(OutputLine{to_utf8(trim(without_colours(line))), stream_});
+  }
 
   const ProcessObserver& observer_;
   const Stream stream_;
@@ -148,6 +152,12 @@ void note_cancellation(const Path& path, int64_t elapsed_ms) {
 }
 
 }  // namespace
+
+std::string process_output_tail(const EngineProcessOutput& output) {
+  const std::string errors = without_colours(output.standard_error);
+  const std::string text = trim(errors).empty() ? without_colours(output.standard_output) : errors;
+  return std::string(last_characters(trim(text), 4096));
+}
 
 Result<EngineProcessOutput> run_engine_process(const EngineProcessRequest& request,
                                                RunContext& run) {

@@ -29,6 +29,10 @@ struct EngineProcessOutput {
   bool success() const { return termination.success(); }
 };
 
+// What a message quotes of an engine's output: the end of what it wrote to standard error, or to
+// standard output when that is blank.
+std::string process_output_tail(const EngineProcessOutput& output);
+
 // Blocks until the engine and everything it started have ended. An exit code other than 0 is no
 // error here: callers know what it means. Errors: EngineMissing, EngineStart, Io (TimedOut among
 // them) and, when the run is cancelled, the token's reason.

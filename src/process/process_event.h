@@ -30,7 +30,7 @@ struct Exited {
 struct Started {
   uint32_t process_id;
 };
-// Without white space at its ends; empty lines come too.
+// Without white space at its ends and without colours; empty lines come too.
 struct OutputLine {
   std::string line;
   platform::Stream stream;

@@ -111,6 +111,30 @@ TEST_F(EngineProcess, LinesOfBothStreamsStayWhole) {
   EXPECT_EQ(text.find("errout"), std::string::npos);
 }
 
+TEST_F(EngineProcess, ALineWithoutEndComesInPieces) {
+  auto request = shell("head -c 5000000 /dev/zero | tr '\\0' x");
+  request.output_tail_limit = 10;
+  size_t longest = 0, total = 0;
+  request.observer = [&](const ProcessEvent& event) {
+    if (const auto* line = std::get_if<OutputLine>(&event)) {
+      longest = std::max(longest, line->line.size());
+      total += line->line.size();
+    }
+  };
+  ASSERT_TRUE(run_engine_process(request, run));
+  EXPECT_EQ(total, 5'000'000u);
+  EXPECT_LT(longest, 1'500'000u);
+}
+
+TEST(EngineOutput, ItsEndIsQuoted) {
+  std::string text;
+  for (int i = 0; i < 5000; ++i) text += i < 904 ? "一" : "二";
+  const std::string tail = process_output_tail({text, "\x1b[m \n", {}});
+  EXPECT_EQ(tail.size(), 4096 * 3u);
+  EXPECT_TRUE(tail.starts_with("二"));
+  EXPECT_EQ(process_output_tail({text, " \x1b[31mbad\x1b[m\n", {}}), "bad");
+}
+
 TEST_F(EngineProcess, FailuresHaveNames) {
   EXPECT_EQ(run_engine_process({.executable = folder}, run).error().kind(),
             Error::Kind::kEngineMissing);
@@ -150,6 +174,9 @@ TEST_F(EngineProcess, GrandchildrenThatKeepThePipeAreNotWaitedFor) {
   EXPECT_EQ(run_engine_process(shell("sleep 300 & echo hi"), run)->standard_output, "hi\n");
   EXPECT_EQ(run_engine_process(shell("setsid sleep 4 & sleep 0.1; echo hi"), run)->standard_output,
             "hi\n");
+  auto flood = shell("setsid yes & sleep 0.1; echo hi >&2");
+  flood.output_tail_limit = 100;
+  EXPECT_EQ(run_engine_process(flood, run)->standard_error, "hi\n");
   EXPECT_LT(std::chrono::steady_clock::now() - start, 3s);
 }
 
