@@ -18,10 +18,6 @@ ENUM_NAMES(EventKind, "stage", "progress", "log", "heartbeat", "capability", "ru
 enum class EventLevel { kInfo, kWarning, kError };
 ENUM_NAMES(EventLevel, "info", "warning", "error");
 
-// What worked or failed: an outside program (ffprobe counts as ffmpeg), or the system itself.
-enum class PipelineEngine { kSystem, kFfmpeg, kColmap, kBrush };
-ENUM_NAMES(PipelineEngine, "system", "ffmpeg", "colmap", "brush");
-
 // A step of the run. A new one begins where stage, substage or source change.
 struct PipelineOperation {
   std::optional<std::string> source_id;  // of the input that the step works on
