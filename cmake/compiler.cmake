@@ -11,6 +11,9 @@ if(TORVANE_SANITIZE)
   add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined
                       -fno-omit-frame-pointer -Wno-maybe-uninitialized)
   add_link_options(-fsanitize=address,undefined)
+else()
+  # Once GCC 12 optimises fully, it sees these in std::string where there are none.
+  add_compile_options(-Wno-array-bounds -Wno-restrict -Wno-stringop-overflow)
 endif()
 
 find_program(CCACHE ccache)
