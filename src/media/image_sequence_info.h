@@ -12,7 +12,8 @@ constexpr uint64_t kLargeSequence = 500;
 
 struct ImageSequenceInfo {
   uint64_t image_count = 0;
-  uint32_t width = 0;  // as stored in the files
+  // As a viewer shows the pictures; where they differ, the largest width and the largest height.
+  uint32_t width = 0;
   uint32_t height = 0;
   bool has_alpha = false;
   bool requires_large_sequence_confirmation = false;

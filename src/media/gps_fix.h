@@ -1,0 +1,31 @@
+// Where a photo was taken, as its EXIF and XMP tell it.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "json/type.h"
+
+namespace torvane::media {
+
+struct GpsFix {
+  double latitude = 0;  // degrees, north and east positive
+  double longitude = 0;
+  std::optional<double> altitude;  // metres above sea level
+  double horizontal_std = 0;       // metres
+  double vertical_std = 0;
+
+  static const json::Type& json();
+};
+
+// Nothing when the photo has no position, an unreadable one, or two that differ.
+std::optional<GpsFix> read_gps_metadata(const Path& path);
+
+// Some of these photos have a position. Looks at 16 of them at most, spread evenly.
+bool read_gps_metadata_parallel(const std::vector<Path>& paths);
+
+// The same for a folder's pictures. Nothing when it can't be listed or its path leads elsewhere by
+// the end; `expected` is where it led when the caller accepted it.
+std::optional<bool> folder_has_gps(const Path& folder, const Path& expected);
+
+}  // namespace torvane::media

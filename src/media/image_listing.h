@@ -1,0 +1,27 @@
+// Which files of a folder are pictures, and in what order they are numbered, shown to COLMAP and
+// hashed everywhere in the system.
+#pragma once
+
+#include <compare>
+#include <string_view>
+#include <vector>
+
+#include "base/result.h"
+
+namespace torvane::media {
+
+// By its extension: jpg, jpeg or png in any letter case.
+bool is_supported_image_file(const Path& path);
+
+// Runs of digits compare by value, everything else byte by byte: img2 < img02 < img10. A true order
+// of all texts: what ends first comes first, then the shorter, then the smaller bytes.
+std::strong_ordering compare_natural(std::string_view a, std::string_view b);
+
+// By file name without regard to letter case, by compare_natural.
+void sort_by_image_name(std::vector<Path>& paths);
+
+// The pictures directly in a folder, ordered by name; links and folders are left out. A path that
+// is no folder itself, a link among them, is an unsupported path.
+Result<std::vector<Path>> read_dir_sorted(const Path& folder);
+
+}  // namespace torvane::media

@@ -1,0 +1,43 @@
+// Everything that a JPEG or PNG tells before its pixels: the size, transparency and the blocks of
+// EXIF and XMP. The pixels are never read.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/result.h"
+
+namespace torvane::media {
+
+struct PictureSize {
+  uint32_t width = 0;
+  uint32_t height = 0;
+  bool operator==(const PictureSize&) const = default;
+};
+
+struct MetadataBlock {
+  enum class Kind {
+    kExif,    // beginning with the byte order
+    kXmp,     // one packet
+    kUnread,  // something is there, but too large, damaged or spread over several segments
+  };
+  Kind kind = Kind::kUnread;
+  std::string bytes;
+  // The checksum of a PNG's chunk holds.
+  bool intact = true;
+};
+
+struct PictureHeader {
+  PictureSize size;  // as stored; 0 when it was not found
+  bool has_alpha = false;
+  std::vector<MetadataBlock> metadata;  // at most 64 KiB, in the file's order
+  // The walk reached the picture's data (JPEG) or the end (PNG).
+  bool complete = false;
+  // What ended the walk early. All else holds what was found up to there.
+  std::optional<Error> failure;
+};
+
+PictureHeader read_picture_header(const Path& path);
+
+}  // namespace torvane::media

@@ -1,0 +1,35 @@
+#include "media/projection_detection.h"
+
+#include "json/record.h"
+
+namespace torvane::media {
+
+JSON_RECORD(ProjectionDetection, required("sourceIdentity", &ProjectionDetection::source_identity),
+            required("unsupported", &ProjectionDetection::unsupported),
+            required("confirmedErp", &ProjectionDetection::confirmed_erp),
+            required("requiresChoice", &ProjectionDetection::requires_choice),
+            required("supportedErp", &ProjectionDetection::supported_erp),
+            required("reason", &ProjectionDetection::reason),
+            required("previewJpeg", &ProjectionDetection::preview_jpeg));
+
+Result<VideoProjection> resolve_input_projection_choice(VideoProjection choice,
+                                                        const ProjectionDetection& detection) {
+  switch (choice) {
+    case VideoProjection::kPerspective:
+      if (detection.confirmed_erp) return fail("INPUT_CHANGED");
+      return VideoProjection::kPerspective;
+    case VideoProjection::kEquirectangular:
+      if (!detection.supported_erp)
+        return fail(
+            "不支持此图片集的全景格式。请使用同尺寸、已拼接、单目、完整 360°×180° 的 2:1 ERP "
+            "图片。");
+      return VideoProjection::kEquirectangular;
+    case VideoProjection::kAuto:
+      break;
+  }
+  if (detection.requires_choice) return fail("CONFIRMATION_REQUIRED");
+  return detection.confirmed_erp ? VideoProjection::kEquirectangular
+                                 : VideoProjection::kPerspective;
+}
+
+}  // namespace torvane::media
