@@ -13,7 +13,8 @@ if(TORVANE_SANITIZE)
   add_link_options(-fsanitize=address,undefined)
 else()
   # Once GCC 12 optimises fully, it sees these in std::string where there are none.
-  add_compile_options(-Wno-array-bounds -Wno-restrict -Wno-stringop-overflow)
+  add_compile_options(-Wno-array-bounds -Wno-restrict -Wno-stringop-overflow
+                      -Wno-stringop-overread)
 endif()
 
 find_program(CCACHE ccache)
