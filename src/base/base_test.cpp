@@ -92,6 +92,10 @@ TEST(Text, LosesItsColours) {
 }
 
 TEST(Numbers, PlainFormHasNoExponent) {
+  EXPECT_EQ(to_count(2.9), 2u);
+  EXPECT_EQ(to_count(-1), 0u);
+  EXPECT_EQ(to_count(NAN), 0u);
+  EXPECT_EQ(to_count(1e30), UINT64_MAX);
   EXPECT_EQ(plain_number(60.0), "60");
   EXPECT_EQ(plain_number(1e-7), "0.0000001");
   EXPECT_EQ(plain_number(0.1f), "0.1");

@@ -1,0 +1,28 @@
+#include "base/sqlite_retry.h"
+
+namespace torvane {
+namespace {
+
+using namespace std::chrono_literals;
+
+TEST(SqliteRetry, EndsAfterTwoSecondsOrACancel) {
+  const auto now = std::chrono::steady_clock::now();
+  EXPECT_EQ(wait_for_sqlite_retry(now, {}), true);
+  EXPECT_GE(std::chrono::steady_clock::now() - now, 25ms);
+  EXPECT_EQ(wait_for_sqlite_retry(now - 2s, {}), false);
+  const CancelToken cancelled;
+  cancelled.cancel();
+  EXPECT_TRUE(wait_for_sqlite_retry(now - 2s, cancelled).error().is_cancelled());
+}
+
+TEST(SqliteRetry, TellsABrokenDatabaseFromOneThatIsHeld) {
+  EXPECT_TRUE(is_invalid_database_failure(Error::message("database disk image is malformed")));
+  EXPECT_TRUE(is_invalid_database_failure(Error::unsupported_path("a").with_context("b")));
+  EXPECT_TRUE(is_invalid_database_failure(Error::io(ENOENT)));
+  EXPECT_FALSE(is_invalid_database_failure(Error::io(EACCES)));
+  EXPECT_FALSE(is_invalid_database_failure(Error::io(IoKind::kWouldBlock, "held")));
+  EXPECT_FALSE(is_invalid_database_failure(Error::cancelled()));
+}
+
+}  // namespace
+}  // namespace torvane
