@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "base/enumerations.h"
 #include "json/type.h"
@@ -19,5 +20,14 @@ struct PlannerResolutionPlan {
   bool operator==(const PlannerResolutionPlan&) const = default;
   static const json::Type& json();
 };
+
+// The trainer profile with which a tier begins; `high` goes by the graphics memory, where unknown
+// memory is little.
+BrushTrainingProfile initial_brush_profile(Quality tier, std::optional<uint64_t> memory_mib);
+
+// For pictures of this displayed size. Frames of a video are taken smaller where the profile wants
+// that (`downscale`); the user's own pictures keep their size.
+PlannerResolutionPlan select_initial_brush_profile(Quality tier, std::optional<uint64_t> memory_mib,
+                                                   uint32_t width, uint32_t height, bool downscale);
 
 }  // namespace torvane::presets

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "base/enumerations.h"
+#include "base/result.h"
 #include "json/type.h"
 
 namespace torvane::presets {
@@ -27,5 +28,20 @@ struct FineSplatBudget {
   bool operator==(const FineSplatBudget&) const = default;
   static const json::Type& json();
 };
+
+// Every failure below says "Cannot calculate Splat budget from invalid training data".
+std::unexpected<Error> invalid_training_data_budget_error();
+
+Result<uint32_t> splat_budget_formula(uint64_t effective_pixels, uint64_t tracked_points,
+                                      uint64_t observations, double coefficient);
+
+// 0.2, 0.4 and 0.5.
+double splat_budget_coefficient(Quality tier);
+
+// The splats that a saved budget allows, when it still holds for a model with this many points and
+// is of the form that the tier requires: `high` takes version 1, the others version 2 made for
+// this training resolution.
+Result<uint32_t> compute_splat_budget_for_mode(const FineSplatBudget& saved, uint64_t sparse_points,
+                                               Quality tier, uint32_t training_max_resolution);
 
 }  // namespace torvane::presets

@@ -5,7 +5,10 @@
 #include <optional>
 
 #include "base/enumerations.h"
+#include "base/result.h"
 #include "json/type.h"
+#include "presets/resolution_plan.h"
+#include "presets/splat_budget.h"
 
 namespace torvane::presets {
 
@@ -53,5 +56,37 @@ struct ResolvedBrushTrainingPreset {
   bool operator==(const ResolvedBrushTrainingPreset&) const = default;
   static const json::Type& json();
 };
+
+// How messages write a profile: "high-low" for highLow.
+std::string_view shown_name(BrushTrainingProfile profile);
+
+// The operations below go by the configuration in force. Memory is the training card's, in MiB.
+
+// Training never enlarges a picture, so the longer edge of the pictures is a limit, when known.
+ResolvedBrushTrainingPreset brush_profile_preset(BrushTrainingProfile profile,
+                                                 std::optional<uint64_t> memory_mib,
+                                                 std::optional<uint32_t> longer_edge);
+
+ResolvedBrushTrainingPreset quality_brush_preset(Quality tier, bool automatic_optimization,
+                                                 std::optional<uint64_t> memory_mib,
+                                                 std::optional<uint32_t> longer_edge);
+
+// For a run whose sizes are planned. The tier `high` still trains by the memory that is there: its
+// plan is made for unlimited memory, so that frames have one size on every machine.
+ResolvedBrushTrainingPreset brush_preset_for_plan(Quality tier, std::optional<uint64_t> memory_mib,
+                                                  const PlannerResolutionPlan& plan);
+
+// The same with its splat limit lowered to what the capture is worth, but never below the number of
+// initial splats (`initial_splats`, else the sparse points).
+Result<ResolvedBrushTrainingPreset> resolve_generation_splat_budget(
+    Quality tier, std::optional<uint64_t> memory_mib, const PlannerResolutionPlan& plan,
+    const std::optional<FineSplatBudget>& budget, uint64_t sparse_points,
+    std::optional<uint64_t> initial_splats);
+
+// The preset of the one retry after running out of graphics memory at `last_splats`; nothing when
+// no smaller training would keep all initial points.
+std::optional<ResolvedBrushTrainingPreset> oom_retry_preset(
+    const ResolvedBrushTrainingPreset& current, std::optional<uint64_t> last_splats,
+    uint64_t initial_points);
 
 }  // namespace torvane::presets

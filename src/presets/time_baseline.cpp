@@ -1,0 +1,34 @@
+#include "presets/time_baseline.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/numbers.h"
+#include "presets/quality_settings.h"
+
+namespace torvane::presets {
+
+uint64_t estimate_generation_millis(uint64_t frames, Quality tier, ProjectInputType input,
+                                    uint32_t image_width,
+                                    const std::optional<ResolvedBrushTrainingPreset>& preset) {
+  const double n = std::max<uint64_t>(frames, 1);
+  // The pixels of an image reduced to this longer edge, in units of one of 1920.
+  const auto area = [&](uint32_t edge) {
+    const double side = std::min(std::max(image_width, 1u), edge) / 1920.0;
+    return side * side;
+  };
+  const AutomaticQualitySettings settings = automatic_quality_settings(tier);
+  const BrushTrainingPreset training =
+      (preset ? *preset : quality_brush_preset(tier, false, {}, {})).preset;
+
+  const double taking_frames =
+      input == ProjectInputType::kImages ? n * 10 : n * 30 * area(settings.working_max_edge);
+  const double features = n * (40 + 60 * area(settings.sfm_max_image_size));
+  const double matching = n * 100 * settings.automatic.sfm_max_features / 8192;
+  const double reconstruction = n * 400 * (1 + n / 1000);
+  const double steps = training.total_steps * (10 + 20 * area(training.max_resolution));
+  const double sum = taking_frames + features + matching + reconstruction + steps;
+  return to_count(20000 + std::max(1000.0, std::round(sum)));
+}
+
+}  // namespace torvane::presets

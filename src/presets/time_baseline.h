@@ -1,0 +1,14 @@
+// How long a generation takes on a middle-class machine, before the history of this one corrects
+// it.
+#pragma once
+
+#include "presets/training_preset.h"
+
+namespace torvane::presets {
+
+// Without a preset that of the tier with automatic optimisation off is taken.
+uint64_t estimate_generation_millis(uint64_t frames, Quality tier, ProjectInputType input,
+                                    uint32_t image_width,
+                                    const std::optional<ResolvedBrushTrainingPreset>& preset);
+
+}  // namespace torvane::presets
