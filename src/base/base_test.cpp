@@ -84,6 +84,8 @@ TEST(Text, CountsCharactersNotBytes) {
     EXPECT_FALSE(is_utf8(bad));
   EXPECT_EQ(to_utf8("中\xff!"), "中\uFFFD!");
   EXPECT_EQ(lines("a\r\n\nb\n"), (std::vector<std::string_view>{"a", "", "b"}));
+  EXPECT_EQ(words(" a\t b\r\n"), (std::vector<std::string_view>{"a", "b"}));
+  EXPECT_EQ(words(" "), std::vector<std::string_view>());
 }
 
 TEST(Text, LosesItsColours) {

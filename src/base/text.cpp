@@ -64,6 +64,15 @@ std::vector<std::string_view> lines(std::string_view text) {
   return parts;
 }
 
+std::vector<std::string_view> words(std::string_view text) {
+  std::vector<std::string_view> parts;
+  for (text = trim(text); !text.empty(); text = trim(text)) {
+    parts.push_back(text.substr(0, text.find_first_of(kWhiteSpace)));
+    text.remove_prefix(parts.back().size());
+  }
+  return parts;
+}
+
 bool is_utf8(std::string_view bytes) {
   while (!bytes.empty()) {
     uint64_t eight;

@@ -18,11 +18,15 @@ std::vector<std::string_view> split(std::string_view text, char separator);
 // The same at line ends, without the carriage return before a line feed and without an empty last
 // line.
 std::vector<std::string_view> lines(std::string_view text);
+// What stands between white space, never empty.
+std::vector<std::string_view> words(std::string_view text);
 // A text that is gone before its parts are used.
 template <std::same_as<std::string> S>
 std::vector<std::string_view> split(S&& text, char separator) = delete;
 template <std::same_as<std::string> S>
 std::vector<std::string_view> lines(S&& text) = delete;
+template <std::same_as<std::string> S>
+std::vector<std::string_view> words(S&& text) = delete;
 
 template <class Range>
 std::string join(const Range& parts, std::string_view separator) {

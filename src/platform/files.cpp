@@ -106,7 +106,10 @@ bool is_folder(const Path& path) {
 
 bool path_exists(const Path& path) { return link_status(path).has_value(); }
 
-Result<File> File::open(const Path& path) { return File(TRY(open_descriptor(path, O_RDONLY))); }
+Result<File> File::open(const Path& path) {
+  // Changes nothing for files; a pipe would wait for somebody to write.
+  return File(TRY(open_descriptor(path, O_RDONLY | O_NONBLOCK)));
+}
 
 Result<File> File::create_new(const Path& path) {
   return File(TRY(open_descriptor(path, O_WRONLY | O_CREAT | O_EXCL)));

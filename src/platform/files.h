@@ -44,7 +44,7 @@ bool path_exists(const Path& path);
 // An open file. Reading and writing go on until all is done or fails.
 class File {
  public:
-  static Result<File> open(const Path& path);        // for reading
+  static Result<File> open(const Path& path);  // for reading; never waits, not even for a pipe
   static Result<File> create_new(const Path& path);  // for writing; fails where something exists
   static Result<File> append(const Path& path);      // created when missing
 

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -56,6 +57,8 @@ TEST_F(Files, ReadingHasLimits) {
   EXPECT_EQ(read_file(a, 4).error().io_kind(), IoKind::kInvalidData);
   EXPECT_EQ(read_file(folder / "b").error().io_kind(), IoKind::kNotFound);
   EXPECT_FALSE(read_file("/proc/self/status")->empty()) << "a file that reports size 0";
+  ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
+  EXPECT_EQ(*read_file(folder / "pipe"), "") << "nobody writes, and nobody waits";
   EXPECT_EQ(MappedFile::open(a)->bytes(), "12345");
   EXPECT_EQ(MappedFile::open(write("empty", ""))->bytes(), "");
 }
