@@ -1,9 +1,101 @@
 #include "reconstruction/splats/identity.h"
 
+#include "base/sha256.h"
+#include "platform/files.h"
+#include "reconstruction/splats/block_stream.h"
+#include "reconstruction/splats/splat_file.h"
+
 namespace torvane::reconstruction {
 
 JSON_RECORD(GaussianIdentity, required("sha256", &GaussianIdentity::sha256),
             required("splatCount", &GaussianIdentity::splat_count),
             required("shDegree", &GaussianIdentity::sh_degree));
+
+namespace {
+
+bool all_finite(std::string_view floats) {
+  constexpr uint32_t kExponent = 0x7F800000;
+  uint32_t found = 0;
+  for (size_t i = 0; i < floats.size(); i += sizeof(uint32_t)) {
+    uint32_t bits;
+    std::memcpy(&bits, floats.data() + i, sizeof bits);
+    found |= (bits & kExponent) == kExponent;
+  }
+  return found == 0;
+}
+
+bool all_turned(std::string_view records, size_t stride, const std::array<size_t, 4>& rotation) {
+  for (size_t record = 0; record < records.size(); record += stride) {
+    double squared = 0;
+    for (size_t offset : rotation) {
+      const double part = float_at(records.data() + record + offset);
+      squared += part * part;
+    }
+    if (squared < 1e-20) return false;
+  }
+  return true;
+}
+
+std::unexpected<Error> initialization_failure(std::string_view reason) {
+  return fail(fmt::format("Brush initialization contract: {}", reason));
+}
+
+}  // namespace
+
+Result<IdentifiedGaussian> compute_gaussian_identity(const Path& path, const CancelToken& cancel) {
+  TRY(cancel.check());
+  const SplatFile file = TRY(SplatFile::open_exact(path));
+  const GaussianPlyHeader& header = file.header();
+  if (header.vertex_count == 0)
+    return fail(unsupported_ply_error("Gaussian output contains zero points"));
+
+  const auto rotation = header.offsets({"rot_0", "rot_1", "rot_2", "rot_3"});
+  const uint64_t per_block = std::max<size_t>(1, kBlockBytes / header.stride);
+  std::atomic<bool> turned = true;
+  Sha256 digest;
+  digest.add(header.text);
+  TRY(stream_blocks((header.vertex_count + per_block - 1) / per_block, cancel,
+                    [&](uint64_t index, std::string& block) -> Result<> {
+                      const uint64_t first = index * per_block;
+                      block.resize(std::min(per_block, header.vertex_count - first) *
+                                   header.stride);
+                      TRY(file.read_records(first, block));
+                      if (!all_finite(block))
+                        return fail(unsupported_ply_error("Non-finite Gaussian attributes"));
+                      if (!all_turned(block, header.stride, rotation)) turned = false;
+                      return {};
+                    },
+                    [&](uint64_t, std::string& block) -> Result<> {
+                      digest.add(block);
+                      return {};
+                    }));
+  std::array<char, 1> more;
+  if (file.read_at(file.size(), more))
+    return fail(unsupported_ply_error("PLY data length mismatch"));
+  if (!turned) return fail(unsupported_ply_error("Invalid Gaussian rotation"));
+  return IdentifiedGaussian{.identity = {.sha256 = digest.hex(),
+                                         .splat_count = header.vertex_count,
+                                         .sh_degree = header.sh_degree()},
+                            .file_size = file.size()};
+}
+
+Result<IdentifiedGaussian> identify_initialization(const Path& path, const CancelToken& cancel) {
+  TRY(cancel.check());
+  if (!TRY(platform::link_status(path)).is_regular())
+    return initialization_failure("initialization entry changed");
+  return compute_gaussian_identity(path, cancel);
+}
+
+Result<> verify_initialization(const Path& path, const IdentifiedGaussian& recorded,
+                               const CancelToken& cancel) {
+  if (!TRY(platform::link_status(path)).is_regular())
+    return initialization_failure("initialization entry changed before archive");
+  const IdentifiedGaussian now = TRY(compute_gaussian_identity(path, cancel));
+  if (now.file_size != recorded.file_size ||
+      now.identity.splat_count != recorded.identity.splat_count ||
+      now.identity.sha256 != recorded.identity.sha256)
+    return initialization_failure("initialization content changed before archive");
+  return {};
+}
 
 }  // namespace torvane::reconstruction

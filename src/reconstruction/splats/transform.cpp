@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
+#include <numbers>
 
 namespace torvane::reconstruction {
 
@@ -17,6 +19,70 @@ Result<> validate_gaussian_transform(const GaussianTransform& transform) {
   if (transform.scale < 0.001 || transform.scale > 10000)
     return fail("Uniform Scale 必须位于 0.001–10000 之间");
   return {};
+}
+
+FileFrameTransform to_file_frame_transform(const GaussianTransform& transform) {
+  Quaternion turn{0, 0, 0, 1};
+  for (size_t axis = 0; axis < 3; ++axis) {
+    const double half = transform.rotation[axis] * (std::numbers::pi / 360);
+    Quaternion about_axis{0, 0, 0, std::cos(half)};
+    about_axis[axis] = std::sin(half);
+    turn = multiply(about_axis, turn);
+  }
+  // Not exactly 0: saved models were made with this half-turn.
+  const double w = std::cos(std::numbers::pi / 2);
+  const Quaternion to_file{0, 0, -1, w}, to_viewer{0, 0, 1, w};
+  const auto& [x, y, z] = transform.position;
+  const Quaternion moved = multiply(multiply(to_file, {x, y, z, 0}), to_viewer);
+  return {
+      .position = {moved[0], moved[1], moved[2]},
+      .rotation = normalized(multiply(normalized(multiply(to_file, normalized(turn))), to_viewer)),
+      .scale = transform.scale};
+}
+
+GaussianTransform from_file_frame(const Matrix3& rotation, double scale, const Point& translation) {
+  // The half-turn about z reverses the turns about x and y.
+  const double pitch = std::asin(std::clamp(rotation[2][0], -1.0, 1.0));
+  double roll, yaw = 0;
+  if (std::abs(std::cos(pitch)) > 1e-7) {
+    roll = std::atan2(-rotation[2][1], rotation[2][2]);
+    yaw = std::atan2(rotation[1][0], rotation[0][0]);
+  } else {
+    roll = std::atan2(rotation[1][2], rotation[1][1]);
+  }
+  constexpr double kDegrees = 180 / std::numbers::pi;
+  return {.position = {-translation[0], -translation[1], translation[2]},
+          .rotation = {roll * kDegrees, pitch * kDegrees, yaw * kDegrees},
+          .scale = scale};
+}
+
+Quaternion multiply(const Quaternion& a, const Quaternion& b) {
+  const auto& [ax, ay, az, aw] = a;
+  const auto& [bx, by, bz, bw] = b;
+  return {aw * bx + ax * bw + ay * bz - az * by, aw * by - ax * bz + ay * bw + az * bx,
+          aw * bz + ax * by - ay * bx + az * bw, aw * bw - ax * bx - ay * by - az * bz};
+}
+
+Quaternion normalized(const Quaternion& quaternion) {
+  const auto& [x, y, z, w] = quaternion;
+  const double length = std::sqrt(x * x + y * y + z * z + w * w);
+  if (!std::isfinite(length) || length <= std::numeric_limits<double>::epsilon())
+    return {0, 0, 0, 1};
+  return {x / length, y / length, z / length, w / length};
+}
+
+Point rotate_by_quaternion(const Quaternion& rotation, const Point& point) {
+  const auto& [x, y, z, w] = rotation;
+  const Quaternion turned =
+      multiply(multiply(rotation, {point[0], point[1], point[2], 0}), {-x, -y, -z, w});
+  return {turned[0], turned[1], turned[2]};
+}
+
+Matrix3 to_matrix(const Quaternion& rotation) {
+  const auto& [x, y, z, w] = rotation;
+  return {{{1 - 2 * (y * y + z * z), 2 * (x * y - w * z), 2 * (x * z + w * y)},
+           {2 * (x * y + w * z), 1 - 2 * (x * x + z * z), 2 * (y * z - w * x)},
+           {2 * (x * z - w * y), 2 * (y * z + w * x), 1 - 2 * (x * x + y * y)}}};
 }
 
 }  // namespace torvane::reconstruction
