@@ -1,0 +1,236 @@
+#include "reconstruction/splats/cleanup.h"
+
+#include <bit>
+#include <cmath>
+
+#include "base/threads.h"
+#include "reconstruction/splats/block_stream.h"
+#include "reconstruction/splats/deletion_bitmap.h"
+#include "reconstruction/splats/splat_file.h"
+#include "reconstruction/splats/voxels.h"
+
+namespace torvane::reconstruction {
+namespace {
+
+struct CleanupLevel {
+  float minimum_opacity;
+  float maximum_scale_ratio;  // to the median
+  float dense_voxel_factor;   // of the median mass of a voxel
+  float component_factor;     // of the largest component's mass
+};
+constexpr CleanupLevel kLevels[] = {
+    {0.02, 40, 0.15, 0.05}, {0.05, 20, 0.35, 0.15}, {0.1, 10, 0.6, 0.4}};
+
+constexpr size_t kFewestForVoxels = 64;
+
+// The element that would have this rank if the values were sorted; they change places.
+template <class T>
+T ranked(std::vector<T>& values, size_t rank) {
+  std::ranges::nth_element(values, values.begin() + rank);
+  return values[rank];
+}
+
+class CleanupPass {
+ public:
+  CleanupPass(std::span<const CleanupSample> samples, const CleanupLevel& level)
+      : samples_(samples), level_(level), kept_(samples.size()) {}
+
+  CleanupMask run() {
+    remove_faint();
+    remove_huge();
+    remove_detached();
+
+    CleanupMask mask{.bitmap = std::string(deletion_bitmap_size(samples_.size()), '\0'),
+                     .splat_count = samples_.size()};
+    for (size_t i = 0; i < samples_.size(); ++i) {
+      if (kept_[i]) continue;
+      mask.bitmap[i / 8] |= 1 << i % 8;
+      ++mask.deleted_count;
+    }
+    return mask;
+  }
+
+ private:
+  void remove_faint() {
+    for (size_t i = 0; i < samples_.size(); ++i) {
+      const auto& [x, y, z, opacity, scale] = samples_[i];
+      kept_[i] = std::isfinite(x) && std::isfinite(y) && std::isfinite(z) && std::isfinite(scale) &&
+                 opacity >= level_.minimum_opacity;
+    }
+  }
+
+  void remove_huge() {
+    std::vector<float> scales = of_kept(&CleanupSample::scale);
+    if (scales.empty()) return;
+    const float median = ranked(scales, scales.size() / 2);
+    if (median <= 0) return;
+    for (size_t i = 0; i < samples_.size(); ++i)
+      if (samples_[i].scale > median * level_.maximum_scale_ratio) kept_[i] = false;
+  }
+
+  // Splats that are neither in a large connected body nor beside one.
+  void remove_detached() {
+    std::array<float, 3> low;
+    float extent = 0;
+    for (size_t axis = 0; axis < 3; ++axis) {
+      std::vector<float> places = of_kept(kAxes[axis]);
+      if (places.size() < kFewestForVoxels) return;
+      const float last = places.size() - 1;
+      low[axis] = ranked(places, std::lround(last * 0.01f));
+      extent = std::max(extent, ranked(places, std::lround(last * 0.99f)) - low[axis]);
+    }
+    if (extent <= 0) return;
+
+    const size_t kept_count = std::ranges::count(kept_, true);
+    const float cells = std::clamp(0.75f * std::cbrt(float(kept_count)), 16.0f, 128.0f);
+    fill_voxels(low, extent / cells);
+    const std::vector<bool> significant = find_significant();
+    if (significant.empty()) return;
+    std::vector<bool> near = significant;
+    for (uint32_t voxel = 0; voxel < voxels_.size(); ++voxel)
+      if (!significant[voxel])
+        voxels_.for_each_neighbour(voxel, [&](uint32_t other) {
+          if (significant[other]) near[voxel] = true;
+        });
+    for (size_t i = 0; i < samples_.size(); ++i)
+      if (kept_[i]) kept_[i] = near[voxel_of_[i]];
+  }
+
+  void fill_voxels(const std::array<float, 3>& low, float size) {
+    voxel_of_.resize(samples_.size());
+    for (size_t i = 0; i < samples_.size(); ++i) {
+      if (!kept_[i]) continue;
+      Voxel voxel;
+      for (size_t axis = 0; axis < 3; ++axis)
+        voxel[axis] = to_cell((samples_[i].*kAxes[axis] - low[axis]) / size);
+      voxel_of_[i] = voxels_.add(voxel);
+      masses_.resize(voxels_.size());
+      masses_[voxel_of_[i]] += samples_[i].opacity;
+    }
+  }
+
+  static int32_t to_cell(float place) {
+    constexpr float kLimit = 0x1p31;
+    if (std::isnan(place)) return 0;
+    if (place >= kLimit) return INT32_MAX;
+    if (place < -kLimit) return INT32_MIN;
+    return std::floor(place);
+  }
+
+  // For each voxel whether it belongs to a dense component that is large enough; empty when there
+  // is none at all.
+  std::vector<bool> find_significant() const {
+    std::vector<double> sorted = masses_;
+    const double dense = ranked(sorted, sorted.size() / 2) * level_.dense_voxel_factor;
+    std::vector<uint32_t> component_of(voxels_.size(), VoxelTable::kNone);
+    std::vector<double> component_masses;
+    std::vector<uint32_t> open;
+    for (uint32_t seed = 0; seed < voxels_.size(); ++seed) {
+      const auto visit = [&](uint32_t voxel) {
+        if (component_of[voxel] != VoxelTable::kNone || !(masses_[voxel] >= dense)) return;
+        component_of[voxel] = component_masses.size() - 1;
+        component_masses.back() += masses_[voxel];
+        open.push_back(voxel);
+      };
+      if (component_of[seed] != VoxelTable::kNone || !(masses_[seed] >= dense)) continue;
+      component_masses.push_back(0);
+      visit(seed);
+      while (!open.empty()) {
+        const uint32_t voxel = open.back();
+        open.pop_back();
+        voxels_.for_each_neighbour(voxel, visit);
+      }
+    }
+
+    const double largest =
+        component_masses.empty() ? 0 : *std::ranges::max_element(component_masses);
+    if (largest <= 0) return {};
+    std::vector<bool> significant(voxels_.size());
+    for (uint32_t voxel = 0; voxel < voxels_.size(); ++voxel)
+      significant[voxel] =
+          component_of[voxel] != VoxelTable::kNone &&
+          component_masses[component_of[voxel]] >= largest * level_.component_factor;
+    return significant;
+  }
+
+  std::vector<float> of_kept(float CleanupSample::*member) const {
+    std::vector<float> values;
+    values.reserve(samples_.size());
+    for (size_t i = 0; i < samples_.size(); ++i)
+      if (kept_[i]) values.push_back(samples_[i].*member);
+    return values;
+  }
+
+  static constexpr float CleanupSample::*kAxes[] = {&CleanupSample::x, &CleanupSample::y,
+                                                    &CleanupSample::z};
+
+  const std::span<const CleanupSample> samples_;
+  const CleanupLevel& level_;
+  std::vector<uint8_t> kept_;
+  std::vector<uint32_t> voxel_of_;  // for each kept splat
+  VoxelTable voxels_;
+  std::vector<double> masses_;  // for each voxel the opacity in it
+};
+
+}  // namespace
+
+Result<std::vector<CleanupSample>> read_cleanup_samples(const Path& model,
+                                                        const CancelToken& cancel) {
+  const SplatFile file = TRY(SplatFile::open(model));
+  const GaussianPlyHeader& header = file.header();
+  const auto place = header.offsets({"x", "y", "z"});
+  const auto [opacity] = header.offsets({"opacity"});
+  const auto scale = header.offsets({"scale_0", "scale_1", "scale_2"});
+
+  std::vector<CleanupSample> samples(header.vertex_count);
+  const uint64_t per_block = std::max<size_t>(1, kBlockBytes / header.stride);
+  TRY(stream_blocks((samples.size() + per_block - 1) / per_block, cancel,
+                    [&](uint64_t index, std::string& block) -> Result<> {
+                      const uint64_t first = index * per_block;
+                      block.resize(std::min(per_block, samples.size() - first) * header.stride);
+                      TRY(file.read_records(first, block));
+                      for (size_t i = 0; i * header.stride < block.size(); ++i) {
+                        const char* record = block.data() + i * header.stride;
+                        const float longest = std::fmax(
+                            std::fmax(float_at(record + scale[0]), float_at(record + scale[1])),
+                            float_at(record + scale[2]));
+                        samples[first + i] = {
+                            .x = float_at(record + place[0]),
+                            .y = float_at(record + place[1]),
+                            .z = float_at(record + place[2]),
+                            .opacity = 1 / (1 + std::exp(-float_at(record + opacity))),
+                            .scale = std::exp(longest)};
+                      }
+                      return {};
+                    },
+                    [](uint64_t, std::string&) -> Result<> { return {}; }));
+  return samples;
+}
+
+CleanupMask clean_up_pass(std::span<const CleanupSample> samples, size_t level) {
+  return CleanupPass(samples, kLevels[level]).run();
+}
+
+Result<CleanupMask> clean_up_gaussian_background(std::span<const CleanupSample> samples,
+                                                 CleanupStrength strength,
+                                                 const CancelToken& cancel) {
+  std::vector<CleanupMask> passes(static_cast<size_t>(strength) + 1);
+  TRY(parallel_for(passes.size(), cancel, [&](size_t level) -> Result<> {
+    passes[level] = clean_up_pass(samples, level);
+    return {};
+  }));
+  CleanupMask all = std::move(passes.back());
+  passes.pop_back();
+  for (const CleanupMask& pass : passes)
+    for (size_t i = 0; i < all.bitmap.size(); ++i) all.bitmap[i] |= pass.bitmap[i];
+  all.deleted_count = TRY(validate_deletion_bitmap(all.bitmap, all.splat_count));
+  return all;
+}
+
+Result<CleanupMask> run_background_cleanup(const Path& model, CleanupStrength strength,
+                                           const CancelToken& cancel) {
+  const std::vector<CleanupSample> samples = TRY(read_cleanup_samples(model, cancel));
+  return clean_up_gaussian_background(samples, strength, cancel);
+}
+
+}  // namespace torvane::reconstruction
