@@ -106,7 +106,10 @@ Result<std::vector<ImageProjectionInfo>> scan_image_headers_parallel(const std::
   TRY(parallel_for(
       paths.size(), cancel,
       [&](size_t i) -> Result<> {
-        infos[i] = TRY_CONTEXT(read_image_projection_info(paths[i]), "path=" + shown(paths[i]));
+        auto info = read_image_projection_info(paths[i]);
+        if (!info)
+          return fail(fmt::format("无法读取图片头 {}：{}", shown(paths[i]), info.error().detail()));
+        infos[i] = *std::move(info);
         return {};
       },
       kThreads));

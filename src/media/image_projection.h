@@ -33,8 +33,8 @@ struct ImageProjectionInfo {
 // JPEG and PNG by content; anything else fails as unsupported_panorama_folder_error().
 Result<ImageProjectionInfo> read_image_projection_info(const Path& path);
 
-// The same for many, in their order, on a few threads. The first failure in that order is returned,
-// with the picture's path as context.
+// The same for many, in their order, on a few threads. The first failure in that order is returned
+// and names the picture.
 Result<std::vector<ImageProjectionInfo>> scan_image_headers_parallel(
     const std::vector<Path>& paths, const CancelToken& cancel = {});
 

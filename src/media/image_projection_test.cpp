@@ -170,7 +170,8 @@ TEST_F(ImageProjection, ManyKeepTheirOrderAndReportTheFirstFailure) {
 
   paths[7] = "missing 7";
   paths[30] = "missing 30";
-  EXPECT_EQ(scan_image_headers_parallel(paths).error().context(), "path=missing 7");
+  EXPECT_EQ(scan_image_headers_parallel(paths).error().detail(),
+            "无法读取图片头 missing 7：No such file or directory");
 }
 
 }  // namespace

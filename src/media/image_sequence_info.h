@@ -12,7 +12,7 @@ constexpr uint64_t kLargeSequence = 500;
 
 struct ImageSequenceInfo {
   uint64_t image_count = 0;
-  // As a viewer shows the pictures; where they differ, the largest width and the largest height.
+  // As a viewer shows the first picture; of several stored sizes, the largest width and height.
   uint32_t width = 0;
   uint32_t height = 0;
   bool has_alpha = false;

@@ -215,8 +215,13 @@ Result<> write_new_file(const Path& path, std::string_view bytes) {
   return written;
 }
 
-Result<> move_replacing(const Path& from, const Path& to) {
+Result<> rename_replacing(const Path& from, const Path& to) {
   if (::rename(from.c_str(), to.c_str()) != 0) return system_failure();
+  return {};
+}
+
+Result<> move_replacing(const Path& from, const Path& to) {
+  TRY(rename_replacing(from, to));
   sync_folder(to);
   return {};
 }

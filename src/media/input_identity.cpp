@@ -1,0 +1,48 @@
+#include "media/input_identity.h"
+
+#include "base/sha256.h"
+#include "media/image_listing.h"
+#include "platform/files.h"
+
+namespace torvane::media {
+namespace {
+
+template <class Number>
+void add_number(Sha256& digest, Number number) {
+  std::array<char, sizeof number> bytes;
+  for (char& byte : bytes) {
+    byte = static_cast<char>(number);
+    number >>= 8;
+  }
+  digest.add({bytes.data(), bytes.size()});
+}
+
+}  // namespace
+
+Result<std::string> compute_files_identity(std::string_view kind, const std::vector<Path>& files) {
+  Sha256 digest;
+  digest.add(kind);
+  for (const Path& file : files) {
+    const std::string context = "path=" + shown(file);
+    const Path real = TRY_CONTEXT(platform::real_path(file), context);
+    const platform::FileStatus status = TRY_CONTEXT(platform::file_status(real), context);
+    if (!status.is_regular()) return fail(Error::unsupported_path(file));
+    const auto modified = status.modified.time_since_epoch().count();
+    if (modified < 0) return fail("modification time before 1970: " + shown(file));
+
+    add_number(digest, uint64_t{real.native().size()});
+    digest.add(real.native());
+    add_number(digest, status.size);
+    add_number(digest, static_cast<unsigned __int128>(modified));
+  }
+  return digest.hex();
+}
+
+Result<std::string> compute_image_folder_identity(const Path& folder) {
+  const Path real = TRY_CONTEXT(platform::real_path(folder), "path=" + shown(folder));
+  return compute_files_identity("folder", TRY(read_dir_sorted(real)));
+}
+
+Error material_changed_error() { return Error::message("素材文件已发生变化，请重新分析后再生成"); }
+
+}  // namespace torvane::media

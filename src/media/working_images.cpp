@@ -1,0 +1,161 @@
+#include "media/working_images.h"
+
+#include "base/text.h"
+#include "base/threads.h"
+#include "media/image_listing.h"
+#include "media/image_projection.h"
+#include "media/png_codec.h"
+#include "media/transparency.h"
+#include "platform/files.h"
+
+namespace torvane::media {
+namespace {
+
+std::unexpected<Error> content_differs(const Path& path) {
+  return fail("COLMAP 图片内容与原始准备帧不一致：" + shown(path));
+}
+
+Result<std::vector<Path>> list_prepared(const Path& folder, std::string_view prefix) {
+  std::vector<Path> images = TRY(read_dir_sorted(folder));
+  std::erase_if(images, [&](const Path& image) {
+    const std::string name = image.filename();
+    return !name.starts_with(prefix) || !is_utf8(name);
+  });
+  return images;
+}
+
+bool has_no_content(const Path& path) {
+  const auto status = platform::file_status(path);
+  return !status || status->size == 0;
+}
+
+Result<bool> same_content(const Path& a, const Path& b) {
+  const auto status_a = TRY(platform::file_status(a)), status_b = TRY(platform::file_status(b));
+  if (status_a.same_file(status_b)) return true;
+  if (status_a.size != status_b.size) return false;
+  const platform::File file_a = TRY(platform::File::open(a)), file_b = TRY(platform::File::open(b));
+  std::vector<char> bytes_a(1 << 16), bytes_b(1 << 16);
+  while (true) {
+    const size_t count_a = TRY(file_a.read(bytes_a)), count_b = TRY(file_b.read(bytes_b));
+    if (count_a != count_b || std::memcmp(bytes_a.data(), bytes_b.data(), count_a) != 0)
+      return false;
+    if (count_a < bytes_a.size()) return true;
+  }
+}
+
+// What the folders hold, before any file is opened.
+struct Listing {
+  std::vector<Path> frames, colmap_images;
+};
+
+// The older rule, for folders without a preparation policy.
+Result<> check_sequence(const Listing& listing, uint64_t expected) {
+  const auto& [frames, colmap_images] = listing;
+  if (frames.size() != expected || std::ranges::any_of(frames, has_no_content))
+    return fail(
+        fmt::format("图片序列检查点不完整：预期 {} 张，实际 {} 张", expected, frames.size()));
+  if (colmap_images.size() != frames.size())
+    return fail(fmt::format("COLMAP 图片检查点不完整：预期 {} 张，实际 {} 张", frames.size(),
+                            colmap_images.size()));
+  for (size_t i = 0; i < frames.size(); ++i)
+    if (frames[i].filename() != colmap_images[i].filename() || has_no_content(colmap_images[i]))
+      return fail("COLMAP 图片与原始准备帧不一致：" + shown(colmap_images[i]));
+  return {};
+}
+
+Result<> check_saved_names(const Listing& listing, uint64_t expected) {
+  const auto& [frames, colmap_images] = listing;
+  const bool matches =
+      expected > 0 && frames.size() == expected && colmap_images.size() == expected &&
+      std::ranges::equal(frames, colmap_images, {}, &Path::filename, &Path::filename) &&
+      std::ranges::none_of(frames, has_no_content) &&
+      std::ranges::none_of(colmap_images, has_no_content);
+  if (!matches) return fail("Prepared image set does not match the saved image names");
+  return {};
+}
+
+// Whether there is a mask, which then is a file of its own.
+Result<bool> find_mask(const Path& mask) {
+  const auto status = platform::link_status(mask);
+  if (!status) {
+    if (status.error().is_not_found()) return false;
+    return fail(status.error());
+  }
+  if (!status->is_regular() || status->size == 0) return fail(Error::unsupported_path(mask));
+  return true;
+}
+
+Result<> check_transparent(const Path& frame, const Path& colmap_image, const Path& mask,
+                           const CancelToken& cancel) {
+  const Picture picture = TRY(read_png(frame));
+  const Picture expected = TRY(flattened_over_black(picture, cancel));
+  if (TRY(read_png(colmap_image)) != expected || TRY(read_png(mask)) != alpha_mask(picture))
+    return content_differs(colmap_image);
+  return cancel.check();
+}
+
+}  // namespace
+
+Result<std::string> prepared_frame_name(size_t index, const Path& source, std::string_view prefix) {
+  if (!is_supported_image_file(source)) return fail(Error::unsupported_path(source));
+  return fmt::format("{}{:06}{}", prefix, index + 1, lower_ascii(source.extension().native()));
+}
+
+Path mask_path(const Path& masks, const Path& frame) {
+  return masks / (frame.filename().native() + ".png");
+}
+
+Result<VerifiedImages> match_saved_image_names(const WorkingImages& images, uint64_t expected_count,
+                                               bool masks_expected, const CancelToken& cancel) {
+  TRY(check_preparation_policy(images.preparation_policy));
+  const Listing listing{.frames = TRY(list_prepared(images.frames, images.prefix)),
+                        .colmap_images = TRY(list_prepared(images.colmap_images, images.prefix))};
+  const bool has_policy = images.preparation_policy.has_value();
+  TRY(has_policy ? check_saved_names(listing, expected_count)
+                 : check_sequence(listing, expected_count));
+
+  std::atomic<uint64_t> mask_count = 0;
+  TRY(parallel_for(listing.frames.size(), cancel, [&](size_t i) -> Result<> {
+    const Path& frame = listing.frames[i];
+    const Path& colmap_image = listing.colmap_images[i];
+    const Path mask = mask_path(images.masks, frame);
+    if (!has_policy) TRY(verify_colmap_image_matches_prepared_frame(frame, colmap_image));
+    if (!has_policy && !masks_expected) return {};
+
+    const bool has_mask = TRY(find_mask(mask));
+    if (masks_expected && !has_mask) return fail("COLMAP Mask 缺失：" + shown(mask));
+    mask_count += has_mask;
+    if (has_policy) return verify_colmap_image_matches_frame(frame, colmap_image, mask, cancel);
+    TRY(validate_colmap_mask(mask, TRY(read_image_projection_info(frame)).stored_size));
+    return {};
+  }));
+  return VerifiedImages{
+      .image_count = expected_count, .mask_count = mask_count, .masks_expected = masks_expected};
+}
+
+Result<> verify_colmap_image_matches_prepared_frame(const Path& frame, const Path& colmap_image) {
+  if (TRY(same_content(frame, colmap_image))) return {};
+  if (TRY(read_image_projection_info(frame)).stored_size !=
+      TRY(read_image_projection_info(colmap_image)).stored_size)
+    return fail("COLMAP 图片尺寸与原始准备帧不一致：" + shown(colmap_image));
+  return content_differs(colmap_image);
+}
+
+Result<> verify_colmap_image_matches_frame(const Path& frame, const Path& colmap_image,
+                                           const Path& mask, const CancelToken& cancel) {
+  TRY(cancel.check());
+  const ImageProjectionInfo info = TRY(read_image_projection_info(frame));
+  if (info.has_alpha) return check_transparent(frame, colmap_image, mask, cancel);
+  TRY(verify_colmap_image_matches_prepared_frame(frame, colmap_image));
+  if (!TRY(find_mask(mask))) return {};
+  if (TRY(validate_colmap_mask(mask, info.stored_size)) != opaque_mask(info.stored_size))
+    return content_differs(mask);
+  return {};
+}
+
+Result<> check_preparation_policy(std::optional<uint32_t> version) {
+  if (version && *version != 1) return fail("Unsupported source image preparation policy");
+  return {};
+}
+
+}  // namespace torvane::media

@@ -1,0 +1,53 @@
+// The three working folders that COLMAP's steps read: the prepared frames, the images that COLMAP
+// sees (the same files, or pictures over black where frames are transparent) and its masks. A
+// frame, its COLMAP image and its mask belong together by name.
+#pragma once
+
+#include <optional>
+
+#include "base/cancel_token.h"
+#include "media/picture_header.h"
+
+namespace torvane::media {
+
+constexpr std::string_view kFramePrefix = "frame_";
+constexpr std::string_view kReshootPrefix = "reshoot_";  // photos that were added later
+
+struct WorkingImages {
+  Path frames;
+  Path colmap_images;
+  Path masks;
+  // Only files whose names begin with it are looked at.
+  std::string_view prefix = kFramePrefix;
+  // With version 1, COLMAP images of transparent frames are flattened over black. Without a policy
+  // they are the frames themselves, as older projects have them.
+  std::optional<uint32_t> preparation_policy;
+};
+
+struct VerifiedImages {
+  uint64_t image_count = 0;
+  uint64_t mask_count = 0;
+  bool masks_expected = false;
+};
+
+// "frame_000001.jpg" for the first picture; an unsupported path when it is none by its name.
+Result<std::string> prepared_frame_name(size_t index, const Path& source,
+                                        std::string_view prefix = kFramePrefix);
+// Of the frame "frame_000001.jpg": "frame_000001.jpg.png".
+Path mask_path(const Path& masks, const Path& frame);
+
+// Fails unless the folders hold exactly this many frames, each with the right COLMAP image and,
+// when masks are expected, a valid mask.
+Result<VerifiedImages> match_saved_image_names(const WorkingImages& images, uint64_t expected_count,
+                                               bool masks_expected, const CancelToken& cancel = {});
+
+// One frame and its COLMAP image have the same content.
+Result<> verify_colmap_image_matches_prepared_frame(const Path& frame, const Path& colmap_image);
+// One frame, its COLMAP image under a preparation policy, and its mask, if there is one.
+Result<> verify_colmap_image_matches_frame(const Path& frame, const Path& colmap_image,
+                                           const Path& mask, const CancelToken& cancel = {});
+
+// Only the policies that this version knows.
+Result<> check_preparation_policy(std::optional<uint32_t> version);
+
+}  // namespace torvane::media
