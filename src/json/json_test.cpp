@@ -94,11 +94,12 @@ TEST(Json, MembersFollowTheirTable) {
       {R"({"quality":"fast","count":1)", ""},
       {"", "EOF"},
   });
-  check_record<Strict>({{R"({"rate":1,"hidden":2})", R"({"rate":1.0})"},
-                        {R"({"fps":2.5})", R"({"rate":2.5})"},
-                        {R"({"fps":2.5,"rate":1})", "duplicate field `rate`"},
-                        {R"({"rate":1,"rates":1})", "unknown field `rates`"},
-                        {"[1]", "invalid type"}});
+  check_record<Strict>(
+      {{R"({"rate":1,"hidden":2})", R"({"rate":1.0})"},
+       {R"({"fps":2.5})", R"({"rate":2.5})"},
+       {R"({"fps":2.5,"rate":1})", "duplicate field `rate`"},
+       {R"({"rate":1,"rates":1})", "unknown field `rates`, expected one of `rate`, `hidden`"},
+       {"[1]", "invalid type"}});
   EXPECT_TRUE(read<Strict>(R"({"rate":1,"rates":1})", Unknown::kSkip));
   check_record<Free>(
       {{R"({"any":{"b":1,"a":[null]}})", R"({"any":{"b":1,"a":[null]},"nothing":null})"},

@@ -2,6 +2,7 @@
 #include <simdjson.h>
 
 #include <limits>
+#include <ranges>
 #include <unordered_set>
 
 #include "base/numbers.h"
@@ -219,12 +220,15 @@ Result<> Reader::null(ondemand::value json) {
   return {};
 }
 
+template <class Names>
+std::string quoted(const Names& names) {
+  return fmt::format("`{}`", fmt::join(names, "`, `"));
+}
+
 Result<size_t> Reader::variant(std::span<const std::string_view> names, std::string_view name) {
   const auto found = std::ranges::find(names, name);
   if (found != names.end()) return found - names.begin();
-  std::string expected;
-  for (std::string_view known : names) expected += fmt::format(", `{}`", known);
-  return error(fmt::format("unknown variant `{}`, expected one of {}", name, expected.substr(2)));
+  return error(fmt::format("unknown variant `{}`, expected one of {}", name, quoted(names)));
 }
 
 Result<> Reader::read_enum(const Type& type, ondemand::value json, void* value) {
@@ -278,7 +282,9 @@ Result<> Reader::read_object(const Record& record, ondemand::object object, void
     if (found == fields.size()) {
       const bool refused =
           unknown_ == Unknown::kRefuse || (record.refuse_unknown && unknown_ != Unknown::kSkip);
-      if (refused && key != skipped_key) return error(fmt::format("unknown field `{}`", key));
+      if (refused && key != skipped_key)
+        return error(fmt::format("unknown field `{}`, expected one of {}", key,
+                                 quoted(fields | std::views::transform(&Field::key))));
       Value ignored;
       TRY(read_tree(pair.value(), ignored));
       continue;

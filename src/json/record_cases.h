@@ -18,17 +18,23 @@ std::string read_and_written(std::string_view text) {
   return written ? *written : written.error().detail();
 }
 
+// An expected text that begins with a letter is the beginning of an error. Everything else is what
+// is written; the white space of an expected object doesn't count.
 struct RecordCase {
-  // What begins with a letter is the beginning of an error, everything else the whole text.
-  std::string text, expected;
+  std::string_view text, expected;
 };
 
 template <class T>
 void check_record(const std::vector<RecordCase>& cases) {
   for (const RecordCase& c : cases) {
     const std::string result = read_and_written<T>(c.text);
-    const bool error = c.expected.empty() || std::isalpha(c.expected[0]);
-    EXPECT_EQ(error ? result.substr(0, c.expected.size()) : result, c.expected) << c.text;
+    if (c.expected.starts_with('{')) {
+      EXPECT_EQ(result, read_and_written<Value>(c.expected)) << c.text;
+    } else if (c.expected.empty() || std::isalpha(c.expected[0])) {
+      EXPECT_EQ(result.substr(0, c.expected.size()), c.expected) << c.text;
+    } else {
+      EXPECT_EQ(result, c.expected) << c.text;
+    }
   }
 }
 
