@@ -1,0 +1,91 @@
+// What a generation is made from, as the console, the desktop pages and agents say it and as tasks
+// and projects keep it.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "base/enumerations.h"
+#include "json/type.h"
+
+namespace torvane::pipeline {
+
+struct VideoFile {
+  Path path;
+
+  bool operator==(const VideoFile&) const = default;
+  static const json::Type& json();
+};
+
+struct ImageFolder {
+  Path path;
+
+  bool operator==(const ImageFolder&) const = default;
+  static const json::Type& json();
+};
+
+struct ImageFiles {
+  std::vector<Path> paths;
+
+  bool operator==(const ImageFiles&) const = default;
+  static const json::Type& json();
+};
+
+struct InputSource {
+  std::variant<VideoFile, ImageFolder, ImageFiles> value;
+
+  bool operator==(const InputSource&) const = default;
+  static const json::Type& json();
+};
+
+// One capture with the user's choices about it.
+struct MaterialInput {
+  std::string id;  // the caller's name for it
+  InputSource source;
+  std::optional<std::string> identity;  // of the files, once they were inspected
+  VideoProjection projection = VideoProjection::kAuto;
+  ImageMatchingStrategy image_matching_strategy = ImageMatchingStrategy::kExhaustive;
+  std::optional<CameraRelation> camera_relation;  // to the project that is added to
+  bool confirmed_small_images = false;
+  bool confirmed_image_order = false;
+  std::optional<double> frame_removal_fps;
+
+  bool operator==(const MaterialInput&) const = default;
+  static const json::Type& json();
+};
+
+// A reconstruction that COLMAP has already made.
+struct ColmapInput {
+  Path model;   // folder
+  Path images;  // folder
+  std::optional<Path> database;
+  std::optional<std::string> identity;
+
+  bool operator==(const ColmapInput&) const = default;
+  static const json::Type& json();
+};
+
+struct MaterialInputs {
+  std::vector<MaterialInput> items;
+
+  bool operator==(const MaterialInputs&) const = default;
+  static const json::Type& json();
+};
+
+struct ReconstructionInput {
+  ColmapInput input;
+
+  bool operator==(const ReconstructionInput&) const = default;
+  static const json::Type& json();
+};
+
+struct GenerationInputs {
+  std::variant<MaterialInputs, ReconstructionInput> value;
+
+  bool operator==(const GenerationInputs&) const = default;
+  static const json::Type& json();
+};
+
+}  // namespace torvane::pipeline

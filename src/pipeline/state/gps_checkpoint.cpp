@@ -1,0 +1,24 @@
+#include "pipeline/state/gps_checkpoint.h"
+
+#include "json/record.h"
+
+namespace torvane::pipeline {
+
+JSON_RECORD(Similarity, required("rotation", &Similarity::rotation),
+            required("scale", &Similarity::scale),
+            required("translation", &Similarity::translation));
+
+JSON_RECORD(GpsCheckpoint, required("version", &GpsCheckpoint::version),
+            required("status", &GpsCheckpoint::status),
+            required("fingerprint", &GpsCheckpoint::fingerprint),
+            nullable("transform", &GpsCheckpoint::transform),
+            nullable("outputIdentity", &GpsCheckpoint::output_identity).by_position(),
+            nullable("inputIdentity", &GpsCheckpoint::input_identity),
+            nullable("manifestIdentity", &GpsCheckpoint::manifest_identity),
+            defaulted("referenceValid", &GpsCheckpoint::reference_valid),
+            sparse("databaseRecoveryVisualOnly", &GpsCheckpoint::database_recovery_visual_only));
+
+JSON_RECORD(GpsAssistance, required("detectedSourceIds", &GpsAssistance::detected_source_ids),
+            required("status", &GpsAssistance::status));
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,35 @@
+#include "pipeline/state/source_checkpoint.h"
+
+#include "json/record.h"
+
+namespace torvane::pipeline {
+
+JSON_RECORD(CameraAssignment, required("version", &CameraAssignment::version),
+            nullable("reusedCameraId", &CameraAssignment::reused_camera_id).by_position());
+
+JSON_RECORD(SourceCheckpoint, required("id", &SourceCheckpoint::id),
+            required("identity", &SourceCheckpoint::identity),
+            optional("ordinaryImagePreparationVersion",
+                     &SourceCheckpoint::ordinary_image_preparation_version),
+            defaulted("cameraIds", &SourceCheckpoint::camera_ids),
+            nullable("cameraAssignment", &SourceCheckpoint::camera_assignment),
+            required("projection", &SourceCheckpoint::projection),
+            required("names", &SourceCheckpoint::names),
+            required("originals", &SourceCheckpoint::originals),
+            nullable("video", &SourceCheckpoint::video),
+            nullable("imageSequence", &SourceCheckpoint::image_sequence),
+            defaulted("dimensions", &SourceCheckpoint::dimensions),
+            optional("workingDimensions", &SourceCheckpoint::working_dimensions),
+            nullable("frames", &SourceCheckpoint::frames).by_position(),
+            defaulted("panoramaRecords", &SourceCheckpoint::panorama_records),
+            defaulted("adopted", &SourceCheckpoint::adopted),
+            defaulted("bridgeFrames", &SourceCheckpoint::bridge_frames));
+
+JSON_RECORD(SourceAdoption, required("sourceId", &SourceAdoption::source_id),
+            required("plannedFrames", &SourceAdoption::planned_frames),
+            required("preparedFrames", &SourceAdoption::prepared_frames),
+            required("registeredFrames", &SourceAdoption::registered_frames),
+            required("adopted", &SourceAdoption::adopted),
+            optional("omittedReason", &SourceAdoption::omitted_reason));
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,60 @@
+// What a run keeps of each capture that it works from.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/enumerations.h"
+#include "engines/video_info.h"
+#include "media/frame_state.h"
+#include "media/image_sequence_info.h"
+#include "media/panorama_records.h"
+
+namespace torvane::pipeline {
+
+struct CameraAssignment {
+  uint32_t version = 1;
+  std::optional<uint32_t> reused_camera_id;  // absent: the source has a camera of its own
+
+  bool operator==(const CameraAssignment&) const = default;
+  static const json::Type& json();
+};
+
+struct SourceCheckpoint {
+  std::string id;
+  std::string identity;  // of the files
+  std::optional<uint32_t> ordinary_image_preparation_version;
+  std::vector<uint32_t> camera_ids;
+  std::optional<CameraAssignment> camera_assignment;
+  VideoProjection projection = VideoProjection::kAuto;
+  std::vector<std::string> names;  // of the prepared pictures
+  std::vector<Path> originals;     // the user's files
+  std::optional<engines::VideoInfo> video;
+  std::optional<media::ImageSequenceInfo> image_sequence;
+  std::vector<std::array<uint32_t, 2>> dimensions;  // width and height
+  std::optional<std::array<uint32_t, 2>> working_dimensions;
+  std::optional<media::FrameState> frames;
+  std::vector<media::PanoramaFrameRecord> panorama_records;
+  uint64_t adopted = 0;
+  std::vector<media::PlannedFrame> bridge_frames;
+
+  static const json::Type& json();
+};
+
+// Whether a source is part of the result.
+struct SourceAdoption {
+  std::string source_id;
+  uint64_t planned_frames = 0;
+  uint64_t prepared_frames = 0;
+  uint64_t registered_frames = 0;
+  bool adopted = false;
+  std::optional<std::string> omitted_reason;
+
+  bool operator==(const SourceAdoption&) const = default;
+  static const json::Type& json();
+};
+
+}  // namespace torvane::pipeline

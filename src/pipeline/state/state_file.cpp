@@ -1,0 +1,45 @@
+#include "pipeline/state/state_file.h"
+
+#include "json/record.h"
+
+namespace torvane::pipeline {
+
+JSON_RECORD(PipelineStateFile, optional("gpuSelection", &PipelineStateFile::gpu_selection),
+            optional("resolvedHardware", &PipelineStateFile::resolved_hardware),
+            optional("ordinaryImagePreparationVersion",
+                     &PipelineStateFile::ordinary_image_preparation_version),
+            optional("cameraGroupingPolicyVersion",
+                     &PipelineStateFile::camera_grouping_policy_version),
+            optional("baPolicyVersion", &PipelineStateFile::ba_policy_version),
+            optional("creation", &PipelineStateFile::creation),
+            optional("validatedOutput", &PipelineStateFile::validated_output),
+            defaulted("artifactManifests", &PipelineStateFile::artifact_manifests),
+            optional("inputs", &PipelineStateFile::inputs),
+            optional("generationPolicy", &PipelineStateFile::generation_policy),
+            sparse("retryCachePending", &PipelineStateFile::retry_cache_pending),
+            optional("databaseRecoveryPending", &PipelineStateFile::database_recovery_pending),
+            optional("actualTransparency", &PipelineStateFile::actual_transparency),
+            optional("gps", &PipelineStateFile::gps),
+            defaulted("imageMatchingStrategy", &PipelineStateFile::image_matching_strategy),
+            optional("temporaryPngFocal", &PipelineStateFile::temporary_png_focal),
+            defaulted("videoProjection", &PipelineStateFile::video_projection),
+            optional("panorama", &PipelineStateFile::panorama),
+            nullable("configuration", &PipelineStateFile::configuration),
+            required("stage", &PipelineStateFile::stage),
+            required("preset", &PipelineStateFile::preset),
+            nullable("video", &PipelineStateFile::video),
+            defaulted("inputType", &PipelineStateFile::input_type),
+            nullable("imageSequence", &PipelineStateFile::image_sequence),
+            nullable("frames", &PipelineStateFile::frames),
+            defaulted("plannerEnabled", &PipelineStateFile::planner_enabled),
+            optional("resolutionPolicyVersion", &PipelineStateFile::resolution_policy_version),
+            optional("resolutionPlan", &PipelineStateFile::resolution_plan),
+            defaulted("bridgeBackfill", &PipelineStateFile::bridge_backfill),
+            defaulted("brushTraining", &PipelineStateFile::brush_training),
+            required("featuresComplete", &PipelineStateFile::features_complete),
+            required("matchingComplete", &PipelineStateFile::matching_complete),
+            required("reconstructionComplete", &PipelineStateFile::reconstruction_complete),
+            required("brushComplete", &PipelineStateFile::brush_complete),
+            nullable("reshoot", &PipelineStateFile::reshoot));
+
+}  // namespace torvane::pipeline

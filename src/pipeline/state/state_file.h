@@ -1,0 +1,62 @@
+// A project's state.json: how far its generation is, and all that a later run needs to know to use
+// finished work again. It is written whole, as pretty text, after every stage.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engines/brush_execution.h"
+#include "media/focal_records.h"
+#include "pipeline/state/artifact_manifest.h"
+#include "pipeline/state/bridge_backfill.h"
+#include "pipeline/state/input_checkpoint.h"
+#include "pipeline/state/reshoot_state.h"
+#include "presets/generation_policy.h"
+#include "presets/resolution_plan.h"
+
+namespace torvane::pipeline {
+
+struct PipelineStateFile {
+  std::optional<process::GpuSelection> gpu_selection;
+  std::optional<process::ResolvedHardwarePlan> resolved_hardware;
+  // The rules under which the stored data was made. Absent: before there were versions.
+  std::optional<uint32_t> ordinary_image_preparation_version;
+  std::optional<uint32_t> camera_grouping_policy_version;
+  std::optional<uint32_t> ba_policy_version;
+  std::optional<json::Value> creation;
+  std::optional<json::Value> validated_output;
+  ArtifactManifestSet artifact_manifests;
+  std::optional<InputCheckpoint> inputs;
+  std::optional<presets::GenerationPolicy> generation_policy;
+  std::vector<std::string> retry_cache_pending;
+  std::optional<std::string> database_recovery_pending;
+  std::optional<bool> actual_transparency;
+  std::optional<GpsCheckpoint> gps;
+  ImageMatchingStrategy image_matching_strategy = ImageMatchingStrategy::kExhaustive;
+  std::optional<media::FocalCheckpoint> temporary_png_focal;
+  VideoProjection video_projection = VideoProjection::kPerspective;
+  std::optional<media::PanoramaCheckpoint> panorama;
+  std::optional<json::Value> configuration;  // as it was in force, kept as it stands
+  PipelineStage stage = PipelineStage::kCreated;
+  Quality preset = Quality::kFast;
+  std::optional<engines::VideoInfo> video;
+  ProjectInputType input_type = ProjectInputType::kVideo;
+  std::optional<media::ImageSequenceInfo> image_sequence;
+  std::optional<media::FrameState> frames;
+  bool planner_enabled = false;
+  std::optional<uint32_t> resolution_policy_version;
+  std::optional<presets::PlannerResolutionPlan> resolution_plan;
+  BridgeBackfillCheckpoint bridge_backfill;
+  engines::BrushTrainingCheckpoint brush_training;
+  bool features_complete = false;
+  bool matching_complete = false;
+  bool reconstruction_complete = false;
+  bool brush_complete = false;
+  std::optional<ReshootState> reshoot;
+
+  static const json::Type& json();
+};
+
+}  // namespace torvane::pipeline
