@@ -1,0 +1,145 @@
+#!/usr/bin/env python3
+"""Takes the small sample capture through the fronts, from the video to the sparse model, and asks
+them for what they can't do."""
+
+import os
+import pathlib
+import signal
+import sqlite3
+import struct
+import subprocess
+import tempfile
+import time
+import unittest
+
+BUILD = pathlib.Path(__file__).resolve().parent.parent / "build"
+FFMPEG = BUILD / "engines/ffmpeg/ffmpeg"
+COLMAP = BUILD / "engines/colmap/bin/colmap"
+VIDEO = BUILD / "sample/small/walk.mp4"
+PLAN = range(2, 60, 5)
+
+
+def run(*arguments):
+    result = subprocess.run([str(a) for a in arguments], stdin=subprocess.DEVNULL,
+                            stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True)
+    return result.returncode, result.stdout
+
+
+def children(process_id):
+    return pathlib.Path(f"/proc/{process_id}/task/{process_id}/children").read_text().split()
+
+
+def record_count(path):
+    return struct.unpack("<Q", path.read_bytes()[:8])[0]
+
+
+class EngineKit(unittest.TestCase):
+    def setUp(self):
+        folder = tempfile.TemporaryDirectory()
+        self.addCleanup(folder.cleanup)
+        self.folder = pathlib.Path(folder.name)
+        self.database = self.folder / "database.db"
+
+    def extract_frames(self):
+        frames = self.folder / "frames"
+        frames.mkdir()
+        script = self.folder / "frames.ffscript"
+        script.write_text("select='" + "+".join(rf"eq(n\,{n})" for n in PLAN) + "'")
+        code, output = run(FFMPEG, "-hide_banner", "-nostdin", "-nostats", "-y", "-i", VIDEO,
+                           "-filter_script:v", script, "-fps_mode", "passthrough",
+                           "-stats_enc_pre", self.folder / "frames.stats", "-stats_enc_pre_fmt",
+                           "{n}\t{ni}\t{ptsi}\t{tbi}", "-q:v", "2", frames / "frame_%06d.jpg")
+        self.assertEqual(code, 0, output)
+        return frames
+
+    def colmap(self, *arguments):
+        code, output = run(COLMAP, *arguments)
+        self.assertEqual(code, 0, output)
+        return output
+
+    def test_from_video_to_sparse_model(self):
+        frames = self.extract_frames()
+        statistics = (self.folder / "frames.stats").read_text().splitlines()
+        self.assertEqual(statistics, [f"{i}\t{n}\t{512 * n}\t1/15360" for i, n in enumerate(PLAN)])
+
+        output = self.colmap("feature_extractor", "--database_path", self.database, "--image_path",
+                             frames, "--ImageReader.single_camera", 1, "--FeatureExtraction.use_gpu",
+                             0, "--SiftExtraction.max_num_features", 800)
+        self.assertIn(f"] Processed file [{len(PLAN)}/{len(PLAN)}]", output)
+        self.colmap("sequential_matcher", "--database_path", self.database,
+                    "--FeatureMatching.use_gpu", 0, "--SequentialMatching.overlap", 4)
+        with sqlite3.connect(self.database) as database:
+            for table in ("images", "frames", "frame_data"):
+                count = database.execute(f"SELECT COUNT(*) FROM {table}").fetchone()[0]
+                self.assertEqual(count, len(PLAN), table)
+        database.close()
+
+        before = self.database.read_bytes()
+        sparse = self.folder / "sparse"
+        sparse.mkdir()
+        output = self.colmap("mapper", "--database_path", self.database, "--image_path", frames,
+                             "--output_path", sparse, "--Mapper.ba_local_backend", "CERES",
+                             "--Mapper.ba_global_backend", "CERES", "--Mapper.random_seed", 0)
+        self.assertIn(f"(num_reg_frames={len(PLAN) - 1})", output)
+        self.assertEqual(self.database.read_bytes(), before)
+        for file in ("images.bin", "frames.bin"):
+            self.assertEqual(record_count(sparse / "0" / file), len(PLAN), file)
+        self.assertEqual(record_count(sparse / "0/rigs.bin"), 1)
+
+        flat = self.folder / "flat"
+        output = self.colmap("image_undistorter", "--image_path", frames, "--input_path",
+                             sparse / "0", "--output_path", flat, "--output_type", "COLMAP",
+                             "--copy_policy", "copy", "--max_image_size", -1, "--max_scale", 1)
+        self.assertIn(f"Undistorting image [{len(PLAN)}/{len(PLAN)}]", output)
+        self.assertEqual(len(list((flat / "images").iterdir())), len(PLAN))
+        self.assertEqual(record_count(flat / "sparse/frames.bin"), len(PLAN))
+
+    def test_what_it_cannot_do_fails(self):
+        pictures = BUILD / "sample/small/photos"
+        extract = ("feature_extractor", "--database_path", self.database, "--image_path", pictures)
+        match = ("sequential_matcher", "--database_path", self.database)
+        mapper = ("mapper", "--database_path", self.database, "--image_path", pictures,
+                  "--output_path", self.folder)
+        tree = self.folder / "tree.bin"
+        tree.write_bytes(bytes(1000))
+        cases = [
+            ((*mapper, "--Mapper.ba_global_backend", "CASPAR"), "CASPAR is not supported"),
+            ((*mapper, "--Mapper.constant_camera_list_path", tree), "is not supported"),
+            ((*extract, "--FeatureExtraction.use_gpu", 1), "is not supported"),
+            ((*extract, "--ImageReader.camera_model", "EQUIRECTANGULAR"), "CameraModel"),
+            ((*extract, "--Nothing.known", 1), "unrecognised option '--Nothing.known'"),
+            ((*extract, "--image_path", pictures), "cannot be specified more than once"),
+            ((*match, "--SequentialMatching.loop_detection", 1,
+              "--SequentialMatching.vocab_tree_path", tree), "vocabulary tree"),
+            (("pose_prior_mapper", "-h"), "not recognized"),
+        ]
+        for arguments, reason in cases:
+            with self.subTest(reason=reason, arguments=arguments):
+                code, output = run(COLMAP, *arguments)
+                self.assertEqual(code, 1, output)
+                self.assertIn(reason, output)
+
+        self.colmap(*extract, "--SiftExtraction.max_num_features", 10)
+        code, output = run(COLMAP, *mapper)
+        self.assertEqual(code, 1, output)
+        self.assertRegex(output, r"E\d{8} .*\] Failed to create any sparse model\n")
+
+    def test_nothing_outlives_a_front(self):
+        for number in (signal.SIGTERM, signal.SIGKILL):
+            with self.subTest(number=number):
+                front = subprocess.Popen(
+                    [COLMAP, "feature_extractor", "--database_path", self.database, "--image_path",
+                     BUILD / "sample/small/photos"], stdout=subprocess.DEVNULL,
+                    stderr=subprocess.DEVNULL)
+                while not (working := children(front.pid)):
+                    time.sleep(0.01)
+                os.kill(front.pid, number)
+                self.assertEqual(front.wait(), -number)
+                deadline = time.monotonic() + 5
+                while pathlib.Path(f"/proc/{working[0]}").exists():
+                    self.assertLess(time.monotonic(), deadline)
+                    time.sleep(0.01)
+
+
+if __name__ == "__main__":
+    unittest.main()
