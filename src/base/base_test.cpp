@@ -58,7 +58,7 @@ TEST(Error, BecomesAServiceErrorInOneWay) {
       {Error::message("x"), "TASK_ERROR: 外部进程执行失败：x"},
   };
   for (const auto& [error, text] : cases)
-    EXPECT_THAT(ServiceError::from(error.with_context("a")).text(), testing::StartsWith(text));
+    EXPECT_THAT(ServiceError(error.with_context("a")).text(), testing::StartsWith(text));
 }
 
 TEST(Paths, AreComparedByTheirComponents) {

@@ -3,25 +3,36 @@
 namespace torvane {
 
 ServiceError ServiceError::of(std::string code, std::string message) {
-  return {.code = std::move(code), .message = std::move(message)};
+  ServiceError error;
+  error.code = std::move(code);
+  error.message = std::move(message);
+  return error;
 }
 
-ServiceError ServiceError::from(const Error& error) {
+ServiceError::ServiceError(const Error& error) : code("TASK_ERROR"), message(error.text()) {
   switch (error.kind()) {
     case Error::Kind::kUnsupportedInput:
-      return of("UNSUPPORTED_INPUT", error.text());
+      code = "UNSUPPORTED_INPUT";
+      break;
     case Error::Kind::kIo:
-      return of("IO_ERROR", error.detail());
+      code = "IO_ERROR";
+      message = error.detail();
+      break;
     case Error::Kind::kUnparsableOutput:
-      return of("INVALID_DATA", error.detail());
+      code = "INVALID_DATA";
+      message = error.detail();
+      break;
     case Error::Kind::kProcessFailed:
       // Messages that are machine codes for whoever started the step.
-      for (const char* code : {"INPUT_CHANGED", "CONFIRMATION_REQUIRED",
-                               "GPU_SELECTION_UNAVAILABLE", "GPU_SELECTION_CHANGED"})
-        if (error.detail().starts_with(code)) return of(code, error.detail());
-      [[fallthrough]];
+      for (const char* known : {"INPUT_CHANGED", "CONFIRMATION_REQUIRED",
+                                "GPU_SELECTION_UNAVAILABLE", "GPU_SELECTION_CHANGED"}) {
+        if (!error.detail().starts_with(known)) continue;
+        code = known;
+        message = error.detail();
+      }
+      break;
     default:
-      return of("TASK_ERROR", error.text());
+      break;
   }
 }
 

@@ -1,6 +1,7 @@
 // The coded error that tasks, commands and agents see. It is made from an Error in one place, here.
 #pragma once
 
+#include <expected>
 #include <optional>
 #include <string>
 
@@ -18,9 +19,20 @@ struct ServiceError {
   std::optional<std::string> details;  // a JSON document
 
   static ServiceError of(std::string code, std::string message);
-  static ServiceError from(const Error& error);
+
+  ServiceError() = default;
+  // Implicit, so that TRY() takes the library's errors into a function that gives a ServiceResult.
+  ServiceError(const Error& error);
 
   std::string text() const { return code + ": " + message; }
 };
+
+template <class T = void>
+using ServiceResult = std::expected<T, ServiceError>;
+
+// return fail("TASK_BUSY", "...");
+inline std::unexpected<ServiceError> fail(std::string code, std::string message) {
+  return std::unexpected(ServiceError::of(std::move(code), std::move(message)));
+}
 
 }  // namespace torvane
