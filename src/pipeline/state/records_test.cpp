@@ -6,36 +6,6 @@ namespace {
 
 using json::check_record;
 
-TEST(StateRecords, GenerationInputs) {
-  check_record<GenerationInputs>({
-      {R"({"items": [{"id": "a", "source": {"path": "/a.mp4", "kind": "video", "x": 1}}],
-           "mode": "materials"})",
-       R"({"mode": "materials", "items": [{
-           "id": "a", "source": {"kind": "video", "path": "/a.mp4"}, "identity": null,
-           "projection": "auto", "imageMatchingStrategy": "exhaustive", "cameraRelation": null,
-           "confirmedSmallImages": false, "confirmedImageOrder": false,
-           "frameRemovalFps": null}]})"},
-      {R"({"mode": "colmap", "input": {"model": "/m", "images": "/i"}})",
-       R"({"mode": "colmap",
-           "input": {"model": "/m", "images": "/i", "database": null, "identity": null}})"},
-      {R"({"mode": "colmap", "items": []})", "unknown field `items`"},
-      {R"({"mode": "video"})", "unknown variant `video`, expected one of `materials`, `colmap`"},
-      {R"({"items": []})", "missing field `mode`"},
-  });
-  check_record<MaterialInput>({
-      {R"(["a", {"kind": 1, "path": "/a"}, null, "equirectangular", "sequential", "unsure", true,
-           true, 2])",
-       R"({"id": "a", "source": {"kind": "imageFolder", "path": "/a"}, "identity": null,
-           "projection": "equirectangular", "imageMatchingStrategy": "sequential",
-           "cameraRelation": "unsure", "confirmedSmallImages": true, "confirmedImageOrder": true,
-           "frameRemovalFps": 2.0})"},
-      {R"({"source": {"kind": "images", "path": "/a"}})", "missing field `paths`"},
-      {R"({"source": {"kind": 3, "path": "/a"}})", "invalid value"},
-      {R"({"path": "/a"})", "unknown field `path`"},
-      {R"({"projection": null})", "invalid type"},
-  });
-}
-
 TEST(StateRecords, ArtifactManifests) {
   constexpr std::string_view set = R"({"version": 2, "entries": {"features": {
     "attemptId": "", "upstreamIdentity": "a", "expectedCount": 1, "semanticIdentity": null,

@@ -1,0 +1,44 @@
+// What was found in a capture before it is used: shown to the user and to agents, who choose by it.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engines/video_info.h"
+#include "media/frame_plan.h"
+#include "media/image_sequence_info.h"
+#include "media/projection_detection.h"
+
+namespace torvane::pipeline {
+
+struct MaterialAnalysis {
+  std::string id;                              // as the request names it
+  std::string identity;                        // of the files
+  std::optional<std::string> legacy_identity;  // in its older form
+  std::optional<engines::VideoInfo> video;
+  std::optional<media::ImageSequenceInfo> image_sequence;
+  std::vector<std::array<uint32_t, 2>> dimensions;  // width and height, each size once
+  media::ProjectionDetection projection_detection;
+  std::optional<media::FramePlan> plan;
+  std::optional<media::FrameSamplingRange> frame_sampling_range;
+
+  static const json::Type& json();
+};
+
+// The same for a reconstruction that COLMAP has already made.
+struct ReshootSourceSummary {
+  std::string identity;
+  uint64_t image_count = 0;
+  uint64_t points = 0;
+  uint64_t camera_count = 0;
+  bool has_erp = false;           // made from 360-degree pictures
+  bool reshoot_eligible = false;  // new captures can be added to it
+
+  bool operator==(const ReshootSourceSummary&) const = default;
+  static const json::Type& json();
+};
+
+}  // namespace torvane::pipeline
