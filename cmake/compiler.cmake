@@ -12,6 +12,7 @@ if(TORVANE_SANITIZE)
                       -fno-omit-frame-pointer -Wno-maybe-uninitialized)
   add_link_options(-fsanitize=address,undefined)
 else()
+  add_compile_definitions(NDEBUG)  # simdjson's own checks cost half of its speed
   # Once GCC 12 optimises fully, it sees these in std::string where there are none.
   add_compile_options(-Wno-array-bounds -Wno-restrict -Wno-stringop-overflow
                       -Wno-stringop-overread)

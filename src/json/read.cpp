@@ -1,6 +1,7 @@
 #include <fmt/format.h>
 #include <simdjson.h>
 
+#include <bitset>
 #include <limits>
 #include <ranges>
 #include <unordered_set>
@@ -267,7 +268,7 @@ Result<> Reader::read_object(const Record& record, ondemand::object object, void
   Level level(depth_);
   if (depth_ > kMaximumDepth) return error(simdjson::DEPTH_ERROR);
   const std::vector<Field>& fields = record.fields;
-  std::vector<bool> seen(fields.size());
+  std::bitset<kMaximumFields> seen;
   size_t next = 0;  // members mostly come in the table's order
   for (auto member : object) {
     auto pair = TRY(get(std::move(member)));
@@ -325,10 +326,11 @@ Result<> Reader::read_positions(const Record& record, ondemand::array array, voi
 
 Result<> Reader::read_member(const Field& field, ondemand::value json, void* value) {
   void* member = static_cast<char*>(value) + field.offset;
+  const Type& type = field.type();
   if (field.null_allowed && TRY(get(json.type())) == JsonType::null) return null(json);
-  if (field.type().kind == Kind::kValue && TRY(get(json.type())) == JsonType::null)
+  if (type.kind == Kind::kValue && TRY(get(json.type())) == JsonType::null)
     return wrong_type("any value but null");
-  auto result = read(field.type(), json, member);
+  auto result = read(type, json, member);
   if (result || result.error().context_value("json_member")) return result;
   return fail(result.error().with_context(fmt::format("json_member={}", field.key)));
 }

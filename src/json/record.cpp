@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <numeric>
+#include <stdexcept>
+
+#include "json/limits.h"
 
 namespace torvane::json {
 
@@ -15,6 +18,7 @@ Record::Record(std::initializer_list<std::variant<Field, RecordOption>> entries)
       object_only |= option == kObjectOnly;
     }
   }
+  if (fields.size() > kMaximumFields) throw std::length_error("a record has too many members");
   sorted.resize(fields.size());
   std::iota(sorted.begin(), sorted.end(), 0);
   std::ranges::sort(sorted, {}, [&](size_t i) { return fields[i].key; });
