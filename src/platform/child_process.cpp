@@ -46,6 +46,7 @@ std::vector<std::string> merged_environment(const ChildProgram& program) {
       variables[std::string(text.substr(0, equals))] = text.substr(equals + 1);
   }
   for (const auto& [name, value] : program.environment) variables[name] = value;
+  variables[kGuardVariable] = guarded_by();
   std::vector<std::string> merged;
   for (const auto& [name, value] : variables) merged.push_back(name + '=' + value);
   return merged;
@@ -94,7 +95,7 @@ Result<pid_t> spawn(const ChildProgram& program, int output, int errors) {
 // A started process group. Ends and buries it at the latest when it goes out of scope.
 class Group {
  public:
-  explicit Group(pid_t leader) : leader_(leader) { guard_process_group(leader); }
+  explicit Group(pid_t leader) : leader_(leader) {}
   ~Group() { end(); }
   Group(const Group&) = delete;
   Group& operator=(const Group&) = delete;
@@ -104,9 +105,6 @@ class Group {
     if (!termination_) {
       ::kill(-leader_, SIGKILL);
       siginfo_t info = {};
-      while (::waitid(P_PID, leader_, &info, WEXITED | WNOWAIT) == -1 && errno == EINTR) {
-      }
-      release_process_group(leader_);
       while (::waitid(P_PID, leader_, &info, WEXITED) == -1 && errno == EINTR) {
       }
       termination_ = info.si_code == CLD_EXITED ? ProcessTermination::exited(info.si_status)

@@ -1,64 +1,64 @@
 #include "platform/process_guard.h"
 
 #include <fcntl.h>
+#include <poll.h>
 #include <spawn.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <cstring>
 #include <mutex>
-#include <set>
-#include <string>
 
 #include "base/log.h"
 #include "platform/descriptor.h"
+#include "platform/random.h"
 
 extern char** environ;
 
 namespace torvane::platform {
 namespace {
 
-// One small shell for the whole program. It hears of every group and reads until the other end of
-// its input closes, which the system does when this program is gone.
+// One small shell for the whole program. It reads until the other end of its input closes, which
+// the system does when this program is gone, and then looks for our children by their environment.
+// They may start others meanwhile, so it looks again until there are none.
 constexpr const char* kScript = R"(
 trap '' HUP INT QUIT TERM
-groups=' '
-while read -r change group; do
-  case $change in
-    +) groups="$groups$group " ;;
-    -) groups="${groups%% $group *} ${groups#* $group }" ;;
-  esac
+while read -r line; do :; done
+for round in 1 2 3 4 5 6 7 8 9 10; do
+  found=$(grep -lsF "$0" /proc/[0-9]*/environ)
+  [ -n "$found" ] || exit
+  for file in $found; do
+    process=${file#/proc/}
+    process=${process%/environ}
+    kill -s KILL -- "-$process"
+    kill -s KILL "$process"
+  done
+  sleep 0.1
 done
-[ "$groups" = ' ' ] || kill -s KILL -- $groups
 )";
 
 class Guard {
  public:
-  void add(int group) {
+  std::string value() {
     std::lock_guard lock(mutex_);
-    groups_.insert(group);
-    if (!tell('+', group)) restart();
-  }
-  void remove(int group) {
-    std::lock_guard lock(mutex_);
-    groups_.erase(group);
-    if (!tell('-', group)) restart();
+    if (!watches()) start();
+    return value_;
   }
 
  private:
-  bool tell(char change, int group) {
-    const std::string line = fmt::format("{} -{}\n", change, group);
+  bool watches() const {
     // After a fork the other process has a guard of its own.
-    return input_.is_open() && owner_ == ::getpid() &&
-           ::send(input_.number(), line.data(), line.size(), MSG_NOSIGNAL) ==
-               static_cast<ssize_t>(line.size());
+    if (!line_.is_open() || owner_ != ::getpid()) return false;
+    pollfd end = {line_.number(), 0, 0};
+    return ::poll(&end, 1, 0) == 0;  // otherwise somebody has killed it
   }
 
-  void restart() {
-    if (groups_.empty()) return;
+  void start() {
+    if (owner_ != ::getpid()) value_ = random_uuid().text();
+    owner_ = ::getpid();
     int ends[2];
     if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return;
-    input_ = Descriptor(ends[0]);
-    owner_ = ::getpid();
+    line_ = Descriptor(ends[0]);
     const Descriptor theirs(ends[1]);
 
     posix_spawn_file_actions_t actions;
@@ -70,33 +70,28 @@ class Guard {
     posix_spawnattr_init(&attributes);
     // Out of reach of the terminal's signals, which end this program first.
     posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID);
-    const char* arguments[] = {"sh", "-c", kScript, nullptr};
+    const std::string variable = std::string(kGuardVariable) + "=" + value_;
+    const char* arguments[] = {"sh", "-c", kScript, variable.c_str(), nullptr};
     pid_t process = 0;
     const int error = ::posix_spawn(&process, "/bin/sh", &actions, &attributes,
                                     const_cast<char**>(arguments), environ);
     posix_spawnattr_destroy(&attributes);
     posix_spawn_file_actions_destroy(&actions);
-    if (error != 0) {
+    if (error != 0)
       log::warning("process", "Engines may outlive a killed program: {}", std::strerror(error));
-      return;
-    }
-    for (int group : groups_) tell('+', group);
   }
 
   std::mutex mutex_;
-  std::set<int> groups_;
-  Descriptor input_;
+  Descriptor line_;
+  std::string value_;
   pid_t owner_ = 0;
 };
 
-Guard& guard() {
-  static Guard* instance = new Guard;  // never destroyed: threads may still run engines at exit
-  return *instance;
-}
-
 }  // namespace
 
-void guard_process_group(int group) { guard().add(group); }
-void release_process_group(int group) { guard().remove(group); }
+std::string guarded_by() {
+  static Guard* guard = new Guard;  // never destroyed: threads may still run engines at exit
+  return guard->value();
+}
 
 }  // namespace torvane::platform

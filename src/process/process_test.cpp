@@ -183,16 +183,18 @@ TEST_F(EngineProcess, GrandchildrenThatKeepThePipeAreNotWaitedFor) {
 TEST_F(EngineProcess, NothingSurvivesAKilledProgram) {
   const pid_t program = fork();
   if (program == 0) {
-    auto request = shell("sleep 300 & echo $! > pid; wait");
+    auto request =
+        shell("setsid sleep 300 & echo $! > far; trap '' TERM; sleep 300 & echo $! > pid; wait");
     request.working_directory = folder;
     (void)run_engine_process(request, run);
     _exit(0);
   }
-  const int grandchild = process_in(pid_file);
-  EXPECT_TRUE(alive(grandchild));
+  const int near = process_in(pid_file), far = process_in(folder / "far");
+  EXPECT_TRUE(alive(near));
   kill(program, SIGKILL);
   waitpid(program, nullptr, 0);
-  EXPECT_TRUE(dies(grandchild));
+  EXPECT_TRUE(dies(near));
+  EXPECT_TRUE(dies(far)) << "although it has left the group";
 }
 
 size_t entries(const Path& folder) { return platform::list_folder(folder)->size(); }
