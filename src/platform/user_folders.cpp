@@ -48,9 +48,9 @@ Result<Path> home_folder() {
   return fail(Error::io(IoKind::kNotFound, "home folder is unknown"));
 }
 
-Result<Path> data_folder() {
-  if (auto folder = absolute_variable("XDG_DATA_HOME")) return *folder;
-  return TRY(home_folder()) / ".local/share";
+Result<Path> application_data_folder() {
+  if (auto folder = absolute_variable("XDG_DATA_HOME")) return *folder / "Merivon";
+  return TRY(home_folder()) / ".local/share/Merivon";
 }
 
 Result<Path> documents_folder() {

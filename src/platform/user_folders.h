@@ -7,8 +7,8 @@ namespace torvane::platform {
 
 // $HOME, else the home of the user's account.
 Result<Path> home_folder();
-// $XDG_DATA_HOME, else ~/.local/share.
-Result<Path> data_folder();
+// What the programs keep for this user: "Merivon" in $XDG_DATA_HOME, else in ~/.local/share.
+Result<Path> application_data_folder();
 // The desktop's Documents folder, else ~/Documents.
 Result<Path> documents_folder();
 // This program's own file.

@@ -1,10 +1,9 @@
 #include "process/resources.h"
 
 #include "base/numbers.h"
-#include "base/text.h"
 #include "base/threads.h"
 #include "platform/child_process.h"
-#include "platform/files.h"
+#include "process/nvidia_smi.h"
 
 namespace torvane::process {
 namespace {
@@ -97,35 +96,22 @@ ResourceSampler::ResourceSampler(uint32_t process_id,
 
 ResourceSampler::~ResourceSampler() { stop_.cancel(); }
 
-std::optional<Path> find_nvidia_smi() {
-  const char* folders = std::getenv("PATH");
-  for (std::string_view folder : split(folders ? folders : "", ':')) {
-    const Path program = Path(folder) / "nvidia-smi";
-    if (!folder.empty() && platform::is_file(program)) return program;
-  }
-  return std::nullopt;
-}
-
 std::optional<std::vector<GpuResources>> parse_nvidia_smi_usage(std::string_view text) {
+  const auto rows = nvidia_smi_rows(text, 3);
+  if (!rows || rows->empty()) return std::nullopt;
   std::vector<GpuResources> gpus;
-  for (std::string_view line : lines(text)) {
-    if (trim(line).empty()) continue;
-    std::vector<std::string_view> fields = split(line, ',');
-    for (std::string_view& field : fields) field = trim(field);
-    if (fields.size() < 5 || !fields[0].starts_with("GPU-")) return std::nullopt;
-    const std::span all(fields);
-    const auto numbers = all.last(3);
-    GpuResources gpu{.uuid = std::string(fields[0]),
-                     .name = join(all.subspan(1, all.size() - 4), ", "),
-                     .utilization_percent = parse_number<float>(numbers[0]),
-                     .memory_used_mib = parse_number<uint64_t>(numbers[1]),
-                     .memory_total_mib = parse_number<uint64_t>(numbers[2])};
+  for (const NvidiaSmiRow& row : *rows) {
+    if (!row.first.starts_with("GPU-")) return std::nullopt;
+    GpuResources gpu{.uuid = std::string(row.first),
+                     .name = row.name,
+                     .utilization_percent = parse_number<float>(row.rest[0]),
+                     .memory_used_mib = parse_number<uint64_t>(row.rest[1]),
+                     .memory_total_mib = parse_number<uint64_t>(row.rest[2])};
     if (gpu.utilization_percent &&
         !(*gpu.utilization_percent >= 0 && *gpu.utilization_percent <= 100))
       gpu.utilization_percent.reset();
     gpus.push_back(std::move(gpu));
   }
-  if (gpus.empty()) return std::nullopt;
   return gpus;
 }
 

@@ -45,8 +45,6 @@ class ResourceSampler {
   std::jthread thread_;
 };
 
-// The installed nvidia-smi, if any.
-std::optional<Path> find_nvidia_smi();
 // The devices in the output of nvidia-smi's usage query; nothing when it is not of that form.
 std::optional<std::vector<GpuResources>> parse_nvidia_smi_usage(std::string_view text);
 

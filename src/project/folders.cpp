@@ -7,9 +7,9 @@
 namespace torvane::project {
 
 Result<Path> app_data_dir() {
-  const auto folder = platform::data_folder();
+  const auto folder = platform::application_data_folder();
   if (!folder) return fail("无法定位本机应用数据目录");
-  return *folder / "Merivon";
+  return *folder;
 }
 
 Result<Path> documents_dir() {

@@ -1,0 +1,85 @@
+#include "engines/colmap/build.h"
+
+#include <algorithm>
+
+#include "base/numbers.h"
+#include "base/sha256.h"
+#include "base/text.h"
+#include "json/json.h"
+#include "platform/files.h"
+
+namespace torvane::engines {
+namespace {
+
+constexpr const char* kDescriptions[] = {"BUILD-INFO.json", "BUNDLED-COMPONENTS.json"};
+
+// The program lies in the "bin" folder of its package.
+Result<std::string> read_description(const Path& colmap, const char* name) {
+  return platform::read_file(colmap.parent_path().parent_path() / name, 65'536);
+}
+
+std::optional<json::Value> description(const Path& colmap, const char* name) {
+  const auto text = read_description(colmap, name);
+  if (!text) return std::nullopt;
+  auto value = json::read<json::Value>(*text);
+  return value ? std::optional(*std::move(value)) : std::nullopt;
+}
+
+bool is_text(const json::Value* value, std::string_view expected) {
+  return value && value->string() && *value->string() == expected;
+}
+
+// The list holds an object with this name whose member has this value.
+bool lists(const json::Value* list, std::string_view name, std::string_view member,
+           std::string_view value) {
+  return list && list->array() && std::ranges::any_of(*list->array(), [&](const json::Value& item) {
+           return is_text(item.find("name"), name) && is_text(item.find(member), value);
+         });
+}
+
+}  // namespace
+
+bool check_colmap_version_banner(std::string_view text) {
+  const std::string start = fmt::format("COLMAP {} (Commit ", kColmapVersion);
+  for (size_t found = 0; (found = text.find(start, found)) != std::string_view::npos;) {
+    found += start.size();
+    const size_t end = text.find_first_of(" \t\r\n\v\f)", found);
+    if (end == std::string_view::npos) return false;
+    const std::string_view commit = text.substr(found, end - found);
+    if (commit.size() >= 7 && kColmapCommit.starts_with(commit)) return true;
+  }
+  return false;
+}
+
+bool check_colmap_build_identity(const Path& colmap) {
+  const auto build = description(colmap, kDescriptions[0]);
+  const auto bundled = description(colmap, kDescriptions[1]);
+  if (!build || !bundled) return false;
+  const json::Value* revision = build->find("runtimeRevision");
+  const json::Value* components = bundled->find("components");
+  constexpr std::string_view kImageLibrary = "openimageio", kImageLibraryVersion = "3.1.14.0";
+  return is_text(build->find("sourceCommit"), kColmapCommit) &&
+         is_text(build->find("colmapVersion"), kColmapVersion) && revision &&
+         *revision == json::Value(1) &&
+         lists(build->find("dependencyVersions"), kImageLibrary, "version", kImageLibraryVersion) &&
+         lists(components, "COLMAP", "version", kColmapVersion) &&
+         lists(components, kImageLibrary, "version", kImageLibraryVersion) &&
+         lists(components, "COLMAP", "source", kColmapCommit);
+}
+
+std::optional<ColmapRuntimeFingerprint> colmap_runtime_fingerprint(const Path& colmap) {
+  const auto program = platform::real_path(colmap);
+  if (!program) return std::nullopt;
+  const auto status = platform::link_status(*program);
+  if (!status || !status->is_regular()) return std::nullopt;
+  Sha256 digest;
+  for (const char* name : kDescriptions) {
+    const auto text = read_description(*program, name);
+    if (!text) return std::nullopt;
+    digest.add(fmt::format("{}:", text->size()));
+    digest.add(*text);
+  }
+  return ColmapRuntimeFingerprint{*program, status->size, status->modified, digest.hex()};
+}
+
+}  // namespace torvane::engines

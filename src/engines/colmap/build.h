@@ -1,0 +1,34 @@
+// The one COLMAP build that this system knows and trusts: version, commit and what is built into
+// it.
+#pragma once
+
+#include <array>
+#include <optional>
+#include <string_view>
+
+#include "base/paths.h"
+#include "base/time.h"
+
+namespace torvane::engines {
+
+inline constexpr std::string_view kColmapVersion = "4.2.1";
+inline constexpr std::string_view kColmapCommit = "bd1fcf654d2dd8fefa1466999c190a246f83f4b9";
+
+// The text, COLMAP's own, names the known version and commit. COLMAP shortens the commit to seven
+// digits or more.
+bool check_colmap_version_banner(std::string_view text);
+
+// The description files beside the program tell of exactly the known build.
+bool check_colmap_build_identity(const Path& colmap);
+
+// Equal as long as nobody has exchanged the program or its description.
+struct ColmapRuntimeFingerprint {
+  Path program;
+  uint64_t size = 0;
+  Time modified;
+  std::string description_sha256;
+  bool operator==(const ColmapRuntimeFingerprint&) const = default;
+};
+std::optional<ColmapRuntimeFingerprint> colmap_runtime_fingerprint(const Path& colmap);
+
+}  // namespace torvane::engines

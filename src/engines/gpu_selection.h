@@ -1,0 +1,48 @@
+// Which graphics cards there are to train on, and which one a run takes.
+//
+// The trainer counts its adapters by kind, NVIDIA's tools and COLMAP count by CUDA's numbers. Here
+// the two lists are brought together.
+#pragma once
+
+#include "engines/engine_paths.h"
+#include "engines/nvidia_devices.h"
+#include "engines/trainer_adapters.h"
+
+namespace torvane::engines {
+
+// Asks the trainer, the NVIDIA driver and COLMAP. Without `refresh` an answer of the last ten
+// minutes is good enough. The list holds at least one device.
+Result<process::GpuDeviceList> detect_gpu_adapters(const EnginePaths& engines, bool refresh,
+                                                   const CancelToken& cancel);
+
+// No card of the NVIDIA lists belongs to two adapters.
+process::GpuDeviceList select_gpu(const std::vector<TrainerAdapter>& adapters,
+                                  const std::vector<process::GpuDeviceInfo>& devices,
+                                  const std::vector<NvidiaGpuIdentity>& identities,
+                                  const process::ColmapAccelerationStatus& acceleration);
+
+enum class TrainingGpuReason {
+  kExplicitUserSelection,
+  kSingleNvidiaDiscreteGpu,
+  kAmbiguousMultiGpuTopology,
+  kNoCompatibleNvidiaGpu,
+};
+ENUM_NAMES(TrainingGpuReason, "explicit_user_selection", "single_nvidia_discrete_gpu",
+           "ambiguous_multi_gpu_topology", "no_compatible_nvidia_gpu");
+
+struct TrainingGpu {
+  TrainingGpuReason reason = TrainingGpuReason::kNoCompatibleNvidiaGpu;
+  // What the trainer is told; without it the trainer chooses.
+  std::optional<std::string> brush_device;
+  std::optional<std::string> name;
+  std::optional<uint64_t> total_memory_mb;
+  int64_t cuda_index = -1;  // of the only card; -1 when there is no such choice
+  // The machine leaves no other choice, so nobody has to be asked.
+  bool automatic = false;
+};
+// `selected` is what a run resolved from the user's choice.
+TrainingGpu choose_training_gpu(
+    const std::optional<process::ResolvedHardwarePlan>& selected,
+    const std::optional<process::ColmapAccelerationStatus>& acceleration);
+
+}  // namespace torvane::engines

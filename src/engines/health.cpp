@@ -1,0 +1,107 @@
+#include "engines/health.h"
+
+#include <sstream>
+
+#include "base/text.h"
+#include "base/threads.h"
+#include "engines/colmap/health.h"
+#include "engines/probe.h"
+#include "platform/files.h"
+
+namespace torvane::engines {
+namespace {
+
+// What the trainer is called with.
+constexpr std::string_view kTrainerOptions[] = {
+    "--total-train-iters", "--max-resolution",        "--refine-every",
+    "--max-splats",        "--growth-grad-threshold", "--growth-select-fraction",
+    "--growth-stop-iter",  "--growth-start-iter",     "--sh-degree",
+    "--export-every",      "--export-path",           "--export-name"};
+
+}  // namespace
+
+JSON_RECORD(EngineCheck, required("kind", &EngineCheck::kind), required("path", &EngineCheck::path),
+            required("exists", &EngineCheck::exists), required("canStart", &EngineCheck::can_start),
+            nullable("version", &EngineCheck::version), nullable("cpuOnly", &EngineCheck::cpu_only),
+            nullable("acceleration", &EngineCheck::acceleration),
+            optional("colmapCliFamily", &EngineCheck::colmap_cli_family),
+            required("detail", &EngineCheck::detail));
+
+std::vector<EngineCheck> check_all_engines(const EnginePaths& engines, GpuDetectionMode mode,
+                                           const CancelToken& cancel) {
+  std::vector<EngineCheck> checks(4);
+  {
+    const auto ffmpeg = start_worker([&] {
+      checks[0] = probe_engine_version(EngineKind::kFfmpeg, engines.ffmpeg, {"-version"}, cancel);
+    });
+    const auto ffprobe = start_worker([&] {
+      checks[1] = probe_engine_version(EngineKind::kFfprobe, engines.ffprobe, {"-version"}, cancel);
+    });
+    const auto colmap =
+        start_worker([&] { checks[2] = check_colmap_health(engines, mode, cancel); });
+    checks[3] = check_trainer_health(engines.brush, cancel);
+  }
+  return checks;
+}
+
+EngineCheck probe_engine_version(EngineKind kind, const Path& program,
+                                 std::vector<std::string> arguments, const CancelToken& cancel) {
+  if (!platform::path_exists(program)) return missing_engine(kind, program);
+  EngineCheck check{.kind = kind, .path = program, .exists = true};
+  const auto output = run_probe({.executable = program, .arguments = std::move(arguments)}, cancel);
+  if (!output) {
+    check.detail = start_failure_text(program, output.error());
+    return check;
+  }
+  check.version = first_line(output->standard_output + "\n" + output->standard_error);
+  check.can_start = output->success();
+  const auto& exit_code = output->termination.exit_code;
+  check.detail = check.can_start ? "引擎可启动"
+                                 : fmt::format("帮助命令退出码：{}\n{}",
+                                               exit_code ? std::to_string(*exit_code) : "N/A",
+                                               process_output_tail(*output));
+  return check;
+}
+
+EngineCheck check_trainer_health(const Path& trainer, const CancelToken& cancel) {
+  EngineCheck check = probe_engine_version(EngineKind::kBrush, trainer, {"--version"}, cancel);
+  if (!check.exists) return check;
+  if (!check.can_start || check.version != "brush-cli 1.0.0") {
+    const std::string cause = check.can_start ? "" : "\n" + check.detail;
+    check.can_start = false;
+    check.detail =
+        "需要 KestranoBrush kestrano-v1.0.0 的无界面 brush-cli；请重新准备 Brush" + cause;
+    return check;
+  }
+  const auto output = run_probe({.executable = trainer, .arguments = {"--help"}}, cancel);
+  if (!output) {
+    check.can_start = false;
+    check.detail = start_failure_text(trainer, output.error());
+    return check;
+  }
+  std::vector<std::string_view> missing(std::begin(kTrainerOptions), std::end(kTrainerOptions));
+  std::istringstream help(output->standard_output + "\n" + output->standard_error);
+  for (std::string word; help >> word;) std::erase(missing, word);
+  check.can_start = output->success() && missing.empty();
+  check.detail = check.can_start
+                     ? "KestranoBrush kestrano-v1.0.0 无界面 CLI 可启动；GPU 训练将在任务中验证"
+                     : "KestranoBrush CLI 参数检查失败，缺失参数：" + join(missing, ", ");
+  return check;
+}
+
+EngineCheck missing_engine(EngineKind kind, const Path& program) {
+  return {.kind = kind, .path = program, .detail = "未找到 " + shown(program)};
+}
+
+std::string start_failure_text(const Path& program, const Error& error) {
+  if (error.io_kind() != IoKind::kTimedOut) return error.text();
+  return Error::engine_start(shown(program), "没有响应；请重新安装该引擎").text();
+}
+
+std::optional<std::string> first_line(std::string_view output) {
+  for (std::string_view line : lines(output))
+    if (!trim(line).empty()) return std::string(trim(line));
+  return std::nullopt;
+}
+
+}  // namespace torvane::engines

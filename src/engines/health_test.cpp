@@ -1,0 +1,260 @@
+#include "engines/health.h"
+
+#include <gmock/gmock.h>
+
+#include "engines/colmap/build.h"
+#include "engines/colmap/caspar.h"
+#include "engines/colmap/health.h"
+#include "engines/health_log.h"
+#include "engines/probe.h"
+#include "engines/scripted_engines.h"
+#include "json/json.h"
+
+namespace torvane::engines {
+namespace {
+
+using namespace std::chrono_literals;
+using process::ColmapBackend;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::StartsWith;
+using Mode = GpuDetectionMode;
+using Reason = process::AccelerationReasonCode;
+
+constexpr std::string_view kBanner = "COLMAP 4.2.1 (Commit bd1fcf6 on 2026-10-18 with CUDA)";
+constexpr std::string_view kOptions =
+    "--database_path --image_path --image_list_path --input_path --output_path --match_list_path "
+    "--match_type --ImageReader.camera_model --ImageReader.mask_path "
+    "--ImageReader.existing_camera_id --SequentialMatching.overlap --Mapper.image_list_path "
+    "--Mapper.fix_existing_frames --FeatureExtraction.use_gpu --FeatureMatching.use_gpu "
+    "--Mapper.ba_local_backend --Mapper.ba_global_backend --Mapper.ba_gpu_index "
+    "--BundleAdjustmentCaspar.gpu_index";
+// Adjusts nothing, but leaves what the check looks for.
+constexpr std::string_view kCaspar =
+    "[ \"$2\" = -h ] || { echo Creating Caspar bundle adjuster >&2; touch \"$5/points3D.bin\"; }";
+constexpr std::string_view kTrainerHelp =
+    "--total-train-iters --max-resolution --refine-every --max-splats --growth-grad-threshold "
+    "--growth-select-fraction --growth-stop-iter --growth-start-iter --sh-degree --export-every "
+    "--export-path --export-name";
+
+class Health : public ScriptedEngines {
+ protected:
+  Health() {
+    script(engines.ffmpeg, "echo ffmpeg version n8.1.3");
+    script(engines.ffprobe, "echo; echo ' ffprobe version n8.1.3 '");
+    colmap(kBanner, kOptions, kCaspar);
+    trainer("brush-cli 1.0.0", kTrainerHelp);
+    nvidia_cards("0, Card A, 581.15, 8.9, 24564");
+    EXPECT_TRUE(platform::write_new_file(folder / "manifest.json",
+                                         R"({"engines":[{"name":"COLMAP","cudaCompatibility":
+            {"minimumDriver":"580.00","minimumComputeCapability":"7.5"}}]})"));
+  }
+  void colmap(std::string_view banner, std::string_view options, std::string_view rest = "") {
+    script(engines.colmap, fmt::format("echo '{}'\necho '{}'\n{}", banner, options, rest));
+  }
+  void trainer(std::string_view version, std::string_view help) {
+    script(engines.brush,
+           fmt::format("case $1 in --version) echo {};; *) echo '{}';; esac", version, help));
+  }
+  EngineCheck colmap_check() { return check_colmap_health(engines, Mode::kForceFresh, {}); }
+};
+
+TEST_F(Health, AllIsWell) {
+  const auto checks = check_all_engines(engines, Mode::kForceFresh, {});
+  ASSERT_EQ(checks.size(), 4u);
+  for (const EngineCheck& check : checks) EXPECT_TRUE(check.can_start) << check.detail;
+  EXPECT_EQ(checks[1].version, "ffprobe version n8.1.3");
+  EXPECT_EQ(*json::compact_text(checks[0]),
+            fmt::format(R"({{"kind":"ffmpeg","path":"{}","exists":true,"canStart":true,)"
+                        R"("version":"ffmpeg version n8.1.3","cpuOnly":null,"acceleration":null,)"
+                        R"("detail":"引擎可启动"}})",
+                        engines.ffmpeg.native()));
+  const EngineCheck& colmap = checks[2];
+  EXPECT_EQ(colmap.colmap_cli_family, ColmapCliFamily::kModern4);
+  EXPECT_EQ(colmap.cpu_only, false);
+  EXPECT_EQ(colmap.acceleration->backend, ColmapBackend::kGpu);
+  EXPECT_EQ(colmap.detail,
+            "COLMAP 4.x CLI；已启用 Card A（驱动 581.15，Compute Capability "
+            "8.9）；BA: Caspar GPU 0; execution probe passed");
+  EXPECT_EQ(checks[3].detail,
+            "KestranoBrush kestrano-v1.0.0 无界面 CLI 可启动；GPU 训练将在任务中验证");
+}
+
+TEST_F(Health, WhatIsMissingIsNamed) {
+  const auto checks = check_all_engines(EnginePaths::below(folder / "no"), Mode::kForceFresh, {});
+  for (const EngineCheck& check : checks) {
+    EXPECT_FALSE(check.exists);
+    EXPECT_FALSE(check.can_start);
+    EXPECT_EQ(check.detail, "未找到 " + check.path.native());
+  }
+  EXPECT_EQ(checks[2].acceleration->reason, "未找到 COLMAP：" + checks[2].path.native());
+  EXPECT_EQ(checks[2].acceleration->requirements.minimum_driver_version, "580.00");
+}
+
+TEST_F(Health, FfmpegMustStart) {
+  const auto detail = [&](std::string_view text) {
+    script(engines.ffmpeg, text);
+    const auto check = probe_engine_version(EngineKind::kFfmpeg, engines.ffmpeg, {"-version"}, {});
+    EXPECT_FALSE(check.can_start);
+    return check.detail;
+  };
+  EXPECT_EQ(detail("echo out; exit 1"), "帮助命令退出码：1\nout");
+  EXPECT_EQ(detail("echo no library >&2; exit 127"), "帮助命令退出码：127\nno library");
+  EXPECT_EQ(detail("kill -SEGV $$"), "帮助命令退出码：N/A\n");
+  std::filesystem::permissions(engines.ffmpeg, std::filesystem::perms::owner_read);
+  EXPECT_THAT(probe_engine_version(EngineKind::kFfmpeg, engines.ffmpeg, {}, {}).detail,
+              StartsWith("本地处理引擎无法启动："));
+}
+
+TEST_F(Health, TheTrainerMustBeTheKnownOne) {
+  const auto detail = [&] { return check_trainer_health(engines.brush, {}).detail; };
+  trainer("brush-cli 1.0.1", kTrainerHelp);
+  EXPECT_EQ(detail(), "需要 KestranoBrush kestrano-v1.0.0 的无界面 brush-cli；请重新准备 Brush");
+  std::string help(kTrainerHelp);
+  help.replace(help.find("--sh-degree"), 11, "--sh-degree=3");
+  help.erase(help.find("--export-name"));
+  trainer("brush-cli 1.0.0", help);
+  EXPECT_EQ(detail(), "KestranoBrush CLI 参数检查失败，缺失参数：--sh-degree, --export-name");
+}
+
+TEST_F(Health, ColmapMustBeTheKnownBuild) {
+  const std::string other = "COLMAP 版本/commit 不匹配；请安装锁定的 COLMAP 4.2.1 引擎包";
+  colmap("COLMAP 4.2.1 (Commit bd1fcf6a on x with CUDA)", kOptions);
+  EngineCheck check = colmap_check();
+  EXPECT_FALSE(check.can_start);
+  EXPECT_EQ(check.detail, other);
+  EXPECT_EQ(check.acceleration->reason_code, Reason::kColmapUnavailable);
+  EXPECT_TRUE(check.colmap_cli_family);
+
+  std::string options(kOptions);
+  options.erase(options.find("--FeatureMatching.use_gpu"), 25);
+  colmap(kBanner, options);
+  check = colmap_check();
+  EXPECT_FALSE(check.can_start);
+  EXPECT_FALSE(check.colmap_cli_family);
+  EXPECT_EQ(check.detail, "COLMAP 缺少 Torvane 所需的 SIFT 提取或匹配参数");
+
+  colmap(kBanner, kOptions, "[ $1 != mapper ]");
+  EXPECT_EQ(colmap_check().detail, "COLMAP 必需命令无法正常启动");
+  script(engines.colmap, "");
+  check = colmap_check();
+  EXPECT_FALSE(check.version);
+  EXPECT_EQ(check.detail, other);
+}
+
+TEST_F(Health, ColmapOnTheProcessor) {
+  const std::string plain = "COLMAP 4.2.1 (Commit bd1fcf654 on x)";
+  colmap(plain, kOptions);
+  EngineCheck check = colmap_check();
+  EXPECT_TRUE(check.can_start);
+  EXPECT_FALSE(check.cpu_only);
+  EXPECT_EQ(check.acceleration->reason_code, Reason::kColmapCudaUnavailable);
+  EXPECT_EQ(check.detail,
+            "三个必需命令可启动；COLMAP 4.x CLI；未明确报告 CUDA 构建状态；no compatible Caspar "
+            "GPU (or macOS CPU build)");
+
+  colmap("COLMAP 4.2.1 (Commit bd1fcf6 on x Without CUDA)", kOptions);
+  EXPECT_EQ(colmap_check().cpu_only, true);
+  std::filesystem::create_directories(folder / "colmap/lib");
+  for (const char* name : {"libcudart.so.13", "libcurand.so.10"})
+    ASSERT_TRUE(platform::write_new_file(folder / "colmap/lib" / name, ""));
+  EXPECT_EQ(colmap_check().cpu_only, false) << "the libraries count for more than words";
+
+  ASSERT_TRUE(platform::remove_file(folder / "manifest.json"));
+  check = colmap_check();
+  EXPECT_EQ(check.acceleration->reason_code, Reason::kRequirementsUnavailable);
+  EXPECT_THAT(check.acceleration->reason, EndsWith("，已为兼容性使用 CPU"));
+}
+
+TEST_F(Health, CasparIsTriedOnceForEachCard) {
+  const auto try_it = [&] { return check_caspar_capability(1, engines.colmap, {}); };
+  std::jthread other([&] { EXPECT_EQ(try_it().gpu_index, 1u); });
+  EXPECT_EQ(try_it().reason, "BA: Caspar GPU 1; execution probe passed");
+  other.join();
+  EXPECT_EQ(calls("colmap"), 3u);
+  disable_caspar(1, engines.colmap, "crashed");
+  EXPECT_EQ(try_it().reason, "Caspar disabled after mapper failure: crashed");
+  EXPECT_EQ(check_caspar_capability({}, engines.colmap, {}).reason,
+            "no compatible Caspar GPU (or macOS CPU build)");
+  EXPECT_EQ(calls("colmap"), 0u);
+
+  std::vector<std::string> arguments;
+  append_caspar_mapper_ba_args(arguments, {"", process::BaBackendEligibility::kCasparEligible, 1});
+  EXPECT_EQ(join(arguments, " "),
+            "--Mapper.ba_local_backend CERES --Mapper.ba_global_backend CASPAR "
+            "--Mapper.ba_gpu_index 1 --log_level 2");
+}
+
+TEST_F(Health, CasparMustWorkToBeUsed) {
+  uint32_t card = 0;
+  const auto reason = [&] { return check_caspar_capability(card++, engines.colmap, {}).reason; };
+  colmap(kBanner, kOptions, "[ \"$2\" = -h ] || echo no device >&2");
+  EXPECT_EQ(reason(), "Caspar execution failed: no device");
+  colmap("COLMAP 4.2.0 (Commit bd1fcf6 on x)", kOptions);
+  EXPECT_EQ(reason(), "Caspar mapper constraint support is unverified for this COLMAP build");
+  colmap(kBanner, "--BundleAdjustmentCaspar.gpu_index");
+  EXPECT_EQ(reason(), "COLMAP mapper is missing Caspar backend options");
+  colmap(kBanner, kOptions, "exit 1");
+  EXPECT_EQ(reason(), "Caspar was not compiled into COLMAP");
+}
+
+TEST_F(Health, AnEngineThatHangsIsEnded) {
+  script(engines.ffmpeg, "sleep 300 & echo $! > pid; wait");
+  const auto output = run_probe({.executable = engines.ffmpeg, .time_limit = 200ms}, {});
+  ASSERT_FALSE(output);
+  EXPECT_THAT(start_failure_text(engines.ffmpeg, output.error()), HasSubstr("没有响应"));
+  const std::string process = *platform::read_file(engines.ffmpeg.parent_path() / "pid");
+  EXPECT_FALSE(platform::is_file("/proc/" + std::string(trim(process)) + "/cmdline") &&
+               !platform::read_file("/proc/" + std::string(trim(process)) + "/cmdline")->empty());
+}
+
+TEST_F(Health, TheLogStartsAnewWhenItIsLong) {
+  const Path log = folder / "data/Merivon/engine-health.log";
+  append_engine_health_log("first");
+  EXPECT_THAT(*platform::read_file(log), testing::MatchesRegex("[0-9]+ first\n"));
+  std::filesystem::resize_file(log, 524'287);
+  append_engine_health_log("second");
+  EXPECT_GT(platform::file_status(log)->size, 524'287u);
+  append_engine_health_log("third");
+  EXPECT_THAT(*platform::read_file(log), testing::MatchesRegex("[0-9]+ third\n"));
+}
+
+TEST_F(Health, DescribesTheBuildItKnows) {
+  const auto write = [&](const char* name, std::string text) {
+    std::filesystem::remove(folder / "colmap" / name);
+    ASSERT_TRUE(platform::write_new_file(folder / "colmap" / name, text));
+  };
+  const std::string commit(kColmapCommit);
+  const std::string info = R"({"sourceCommit":")" + commit +
+                           R"(","colmapVersion":"4.2.1","runtimeRevision":1,"dependencyVersions":[
+                              {"name":"openimageio","version":"3.1.14.0"}]})";
+  write("BUILD-INFO.json", info);
+  write("BUNDLED-COMPONENTS.json",
+        R"({"components":[{"name":"openimageio","version":"3.1.14.0"},
+            {"name":"COLMAP","version":"4.2.1","source":")" +
+            commit + R"("}]})");
+  EXPECT_TRUE(check_colmap_build_identity(engines.colmap));
+  const auto before = colmap_runtime_fingerprint(engines.colmap);
+  EXPECT_TRUE(before);
+  for (const auto& [from, to] : {std::pair(":1,", ":1.0,"), std::pair(commit.c_str(), "bd1fcf6")}) {
+    std::string other = info;
+    other.replace(other.find(from), std::string_view(from).size(), to);
+    write("BUILD-INFO.json", other);
+    EXPECT_FALSE(check_colmap_build_identity(engines.colmap)) << to;
+  }
+  EXPECT_NE(colmap_runtime_fingerprint(engines.colmap), before);
+  write("BUILD-INFO.json", info + std::string(65'537 - info.size(), ' '));
+  EXPECT_FALSE(check_colmap_build_identity(engines.colmap));
+}
+
+TEST(ColmapBanner, NamesTheKnownCommit) {
+  const std::string start = "I20261231 1 1 a.cc:1] COLMAP 4.2.1 (Commit ";
+  for (const char* known :
+       {"bd1fcf6 on 2026", "bd1fcf654)", "bd1fcf654d2dd8fefa1466999c190a246f83f4b9\n"})
+    EXPECT_TRUE(check_colmap_version_banner(start + known)) << known;
+  for (const char* other : {"bd1fcf6a on", "bd1fcf on", "bd1fcf6", ""})
+    EXPECT_FALSE(check_colmap_version_banner(start + other)) << other;
+}
+
+}  // namespace
+}  // namespace torvane::engines

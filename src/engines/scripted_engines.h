@@ -1,0 +1,60 @@
+// For tests: an engine folder and an nvidia-smi made of shell scripts that note how they are
+// called.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "base/text.h"
+#include "engines/engine_paths.h"
+#include "platform/temporary_folder.h"
+
+namespace torvane::engines {
+
+class ScriptedEngines : public testing::Test {
+ protected:
+  ScriptedEngines() {
+    set("XDG_DATA_HOME", folder / "data");
+    set("PATH", (folder / "path").native() + ":" + std::getenv("PATH"));
+    for (const char* name : {"path", "ffmpeg", "colmap/bin", "brush"})
+      std::filesystem::create_directories(folder / name);
+  }
+  ~ScriptedEngines() override {
+    for (const auto& [name, value] : before_) setenv(name.c_str(), value.c_str(), 1);
+  }
+
+  // A program that notes its name and arguments in a line of the file "calls".
+  void script(const Path& program, std::string_view text) {
+    std::filesystem::remove(program);
+    ASSERT_TRUE(platform::write_new_file(
+        program, fmt::format("#!/bin/sh\necho \"$(basename $0) $*\" >> {}\n{}\n",
+                             (folder / "calls").native(), text)));
+    std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+  }
+  void nvidia_smi(std::string_view text) { script(folder / "path/nvidia-smi", text); }
+  // One that lists these cards: "0, Card A, 581.15, 8.9, 24564".
+  void nvidia_cards(std::string_view cards) {
+    nvidia_smi(fmt::format("cat <<END\n{}\nEND", cards));
+  }
+
+  // The calls since the last question that begin so.
+  size_t calls(std::string_view start) {
+    const std::string text = platform::read_file(folder / "calls").value_or("");
+    (void)platform::remove_file(folder / "calls");
+    return static_cast<size_t>(std::ranges::count_if(
+        lines(text), [&](std::string_view line) { return line.starts_with(start); }));
+  }
+
+  platform::TemporaryFolder temporary;
+  const Path folder = temporary.path();
+  const EnginePaths engines = EnginePaths::below(folder);
+
+ private:
+  void set(const char* name, const Path& value) {
+    const char* old = std::getenv(name);
+    before_.emplace_back(name, old ? old : "");
+    setenv(name, value.c_str(), 1);
+  }
+  std::vector<std::pair<std::string, std::string>> before_;
+};
+
+}  // namespace torvane::engines

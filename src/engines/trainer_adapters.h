@@ -1,0 +1,26 @@
+// The graphics adapters that the trainer can use, as it lists them.
+#pragma once
+
+#include "process/hardware.h"
+
+namespace torvane::engines {
+
+// The parts of the trainer whose log lines tell of devices and progress, for its RUST_LOG.
+inline constexpr std::string_view kTrainerLogTargets =
+    "brush_cli=info,brush_process=info,cubecl_wgpu=info,burn_wgpu=info";
+
+struct TrainerAdapter {
+  std::string name;
+  std::optional<std::string> pci_bus_id;
+  std::optional<std::string> driver;
+  uint64_t adapter_index = 0;  // among those of its kind; the trainer is told kind and index
+  uint32_t vendor_id = 0;      // of the PCI registry; 0 when unknown
+  uint32_t device_id = 0;
+  process::BrushDeviceKind kind = process::BrushDeviceKind::kDiscreteGpu;
+};
+
+// Looks for "adapters [AdapterInfo { name: "...", device_type: DiscreteGpu, ... }, ...". Software
+// adapters and what can't be understood are passed over.
+std::vector<TrainerAdapter> parse_adapter_list(std::string_view output);
+
+}  // namespace torvane::engines
