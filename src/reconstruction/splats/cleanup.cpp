@@ -2,12 +2,13 @@
 
 #include <bit>
 #include <cmath>
+#include <numeric>
 
 #include "base/threads.h"
 #include "reconstruction/splats/block_stream.h"
 #include "reconstruction/splats/deletion_bitmap.h"
 #include "reconstruction/splats/splat_file.h"
-#include "reconstruction/splats/voxels.h"
+#include "reconstruction/splats/voxel_grid.h"
 
 namespace torvane::reconstruction {
 namespace {
@@ -87,24 +88,26 @@ class CleanupPass {
     const std::vector<bool> significant = find_significant();
     if (significant.empty()) return;
     std::vector<bool> near = significant;
-    for (uint32_t voxel = 0; voxel < voxels_.size(); ++voxel)
-      if (!significant[voxel])
-        voxels_.for_each_neighbour(voxel, [&](uint32_t other) {
-          if (significant[other]) near[voxel] = true;
-        });
+    grid_.for_each_touching_pair([&](uint32_t a, uint32_t b) {
+      if (significant[a]) near[b] = true;
+      if (significant[b]) near[a] = true;
+    });
     for (size_t i = 0; i < samples_.size(); ++i)
       if (kept_[i]) kept_[i] = near[voxel_of_[i]];
   }
 
   void fill_voxels(const std::array<float, 3>& low, float size) {
+    const auto voxel_at = [&](const CleanupSample& sample) -> Voxel {
+      return {to_cell((sample.x - low[0]) / size), to_cell((sample.y - low[1]) / size),
+              to_cell((sample.z - low[2]) / size)};
+    };
+    for (size_t i = 0; i < samples_.size(); ++i)
+      if (kept_[i]) grid_.mark(voxel_at(samples_[i]));
+    masses_.resize(grid_.number_voxels());
     voxel_of_.resize(samples_.size());
     for (size_t i = 0; i < samples_.size(); ++i) {
       if (!kept_[i]) continue;
-      Voxel voxel;
-      for (size_t axis = 0; axis < 3; ++axis)
-        voxel[axis] = to_cell((samples_[i].*kAxes[axis] - low[axis]) / size);
-      voxel_of_[i] = voxels_.add(voxel);
-      masses_.resize(voxels_.size());
+      voxel_of_[i] = grid_.number_of(voxel_at(samples_[i]));
       masses_[voxel_of_[i]] += samples_[i].opacity;
     }
   }
@@ -122,34 +125,29 @@ class CleanupPass {
   std::vector<bool> find_significant() const {
     std::vector<double> sorted = masses_;
     const double dense = ranked(sorted, sorted.size() / 2) * level_.dense_voxel_factor;
-    std::vector<uint32_t> component_of(voxels_.size(), VoxelTable::kNone);
-    std::vector<double> component_masses;
-    std::vector<uint32_t> open;
-    for (uint32_t seed = 0; seed < voxels_.size(); ++seed) {
-      const auto visit = [&](uint32_t voxel) {
-        if (component_of[voxel] != VoxelTable::kNone || !(masses_[voxel] >= dense)) return;
-        component_of[voxel] = component_masses.size() - 1;
-        component_masses.back() += masses_[voxel];
-        open.push_back(voxel);
-      };
-      if (component_of[seed] != VoxelTable::kNone || !(masses_[seed] >= dense)) continue;
-      component_masses.push_back(0);
-      visit(seed);
-      while (!open.empty()) {
-        const uint32_t voxel = open.back();
-        open.pop_back();
-        voxels_.for_each_neighbour(voxel, visit);
-      }
-    }
 
-    const double largest =
-        component_masses.empty() ? 0 : *std::ranges::max_element(component_masses);
+    // Each voxel leads to an earlier one of its component, the first one to itself.
+    std::vector<uint32_t> earlier(masses_.size());
+    std::iota(earlier.begin(), earlier.end(), 0);
+    const auto first_of = [&](uint32_t voxel) {
+      while (earlier[voxel] != voxel) voxel = earlier[voxel] = earlier[earlier[voxel]];
+      return voxel;
+    };
+    grid_.for_each_touching_pair([&](uint32_t a, uint32_t b) {
+      if (masses_[a] < dense || masses_[b] < dense) return;
+      const auto [low, high] = std::minmax({first_of(a), first_of(b)});
+      earlier[high] = low;
+    });
+
+    std::vector<double> component_masses(masses_.size());
+    for (uint32_t voxel = 0; voxel < masses_.size(); ++voxel)
+      if (masses_[voxel] >= dense) component_masses[first_of(voxel)] += masses_[voxel];
+    const double largest = *std::ranges::max_element(component_masses);
     if (largest <= 0) return {};
-    std::vector<bool> significant(voxels_.size());
-    for (uint32_t voxel = 0; voxel < voxels_.size(); ++voxel)
-      significant[voxel] =
-          component_of[voxel] != VoxelTable::kNone &&
-          component_masses[component_of[voxel]] >= largest * level_.component_factor;
+    std::vector<bool> significant(masses_.size());
+    for (uint32_t voxel = 0; voxel < masses_.size(); ++voxel)
+      significant[voxel] = masses_[voxel] >= dense &&
+                           component_masses[first_of(voxel)] >= largest * level_.component_factor;
     return significant;
   }
 
@@ -168,7 +166,7 @@ class CleanupPass {
   const CleanupLevel& level_;
   std::vector<uint8_t> kept_;
   std::vector<uint32_t> voxel_of_;  // for each kept splat
-  VoxelTable voxels_;
+  VoxelGrid grid_;
   std::vector<double> masses_;  // for each voxel the opacity in it
 };
 

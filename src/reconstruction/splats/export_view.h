@@ -7,14 +7,9 @@
 #include <string>
 
 #include "reconstruction/splats/kept_splats.h"
+#include "reconstruction/splats/model_edits.h"
 
 namespace torvane::reconstruction {
-
-struct ModelEdits {
-  GaussianTransform transform;
-  std::optional<GaussianCrop> crop;
-  std::optional<std::string> deleted;  // see deletion_bitmap.h
-};
 
 class ExportView {
  public:
