@@ -33,6 +33,18 @@ def record_count(path):
     return struct.unpack("<Q", path.read_bytes()[:8])[0]
 
 
+def poses(model):
+    """The pose of each image by its name."""
+    data = (model / "images.bin").read_bytes()
+    place, found = 8, {}
+    for _ in range(record_count(model / "images.bin")):
+        pose = data[place + 4:place + 60]
+        end = data.index(b"\0", place + 64)
+        found[data[place + 64:end]] = pose
+        place = end + 9 + 24 * struct.unpack_from("<Q", data, end + 1)[0]
+    return found
+
+
 class EngineKit(unittest.TestCase):
     def setUp(self):
         folder = tempfile.TemporaryDirectory()
@@ -75,20 +87,35 @@ class EngineKit(unittest.TestCase):
         database.close()
 
         before = self.database.read_bytes()
-        sparse = self.folder / "sparse"
+        sparse, grown = self.folder / "sparse", self.folder / "grown"
         sparse.mkdir()
-        output = self.colmap("mapper", "--database_path", self.database, "--image_path", frames,
-                             "--output_path", sparse, "--Mapper.ba_local_backend", "CERES",
-                             "--Mapper.ba_global_backend", "CERES", "--Mapper.random_seed", 0)
+        grown.mkdir()
+        names = sorted(frame.name for frame in frames.iterdir())
+        (self.folder / "first.txt").write_text("\n".join(names[:8]))
+        (self.folder / "all.txt").write_text("\n".join(names))
+        (self.folder / "cameras.txt").write_text("1")
+        mapper = ("mapper", "--database_path", self.database, "--image_path", frames,
+                  "--Mapper.ba_local_backend", "CERES", "--Mapper.ba_global_backend", "CERES")
+        self.colmap(*mapper, "--output_path", sparse, "--Mapper.random_seed", 0,
+                    "--Mapper.min_model_size", 3, "--Mapper.image_list_path",
+                    self.folder / "first.txt")
+        first = poses(sparse / "0")
+        self.assertEqual(len(first), 8)
+        output = self.colmap(*mapper, "--input_path", sparse / "0", "--output_path", grown,
+                             "--Mapper.image_list_path", self.folder / "all.txt",
+                             "--Mapper.fix_existing_frames", 1,
+                             "--Mapper.constant_camera_list_path", self.folder / "cameras.txt")
         self.assertIn(f"(num_reg_frames={len(PLAN) - 1})", output)
         self.assertEqual(self.database.read_bytes(), before)
-        for file in ("images.bin", "frames.bin"):
-            self.assertEqual(record_count(sparse / "0" / file), len(PLAN), file)
-        self.assertEqual(record_count(sparse / "0/rigs.bin"), 1)
+        self.assertLessEqual(first.items(), poses(grown).items())
+        self.assertEqual((grown / "cameras.bin").read_bytes(),
+                         (sparse / "0/cameras.bin").read_bytes())
+        self.assertEqual(record_count(grown / "frames.bin"), len(PLAN))
+        self.assertEqual(record_count(grown / "rigs.bin"), 1)
 
         flat = self.folder / "flat"
         output = self.colmap("image_undistorter", "--image_path", frames, "--input_path",
-                             sparse / "0", "--output_path", flat, "--output_type", "COLMAP",
+                             grown, "--output_path", flat, "--output_type", "COLMAP",
                              "--copy_policy", "copy", "--max_image_size", -1, "--max_scale", 1)
         self.assertIn(f"Undistorting image [{len(PLAN)}/{len(PLAN)}]", output)
         self.assertEqual(len(list((flat / "images").iterdir())), len(PLAN))

@@ -1,7 +1,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <optional>
 
 #include "base/text.h"
 #include "commands.h"
@@ -47,8 +46,7 @@ std::string help(const Command& command) {
   return text;
 }
 
-std::expected<Options, std::string> parse_options(const Command& command,
-                                                  const front::Arguments& arguments) {
+torvane::Result<Options> parse_options(const Command& command, const front::Arguments& arguments) {
   const std::vector<Option> known = options_of(command);
   Options options;
   for (size_t i = 0; i < arguments.size(); ++i) {
@@ -57,20 +55,19 @@ std::expected<Options, std::string> parse_options(const Command& command,
     const std::string option = argument.substr(0, equals);
     if (!option.starts_with("--") ||
         std::ranges::find(known, std::string_view(option).substr(2), &Option::name) == known.end())
-      return std::unexpected(fmt::format("unrecognised option '{}'", option));
+      return torvane::fail(fmt::format("unrecognised option '{}'", option));
     if (equals == argument.npos && i + 1 == arguments.size())
-      return std::unexpected(
-          fmt::format("the required argument for option '{}' is missing", option));
+      return torvane::fail(fmt::format("the required argument for option '{}' is missing", option));
     const std::string value =
         equals == argument.npos ? arguments[++i] : argument.substr(equals + 1);
     if (!options.emplace(option.substr(2), value).second)
-      return std::unexpected(fmt::format("option '{}' cannot be specified more than once", option));
+      return torvane::fail(fmt::format("option '{}' cannot be specified more than once", option));
   }
   return options;
 }
 
-std::expected<front::Arguments, std::string> arguments_for_3_8(const Command& command,
-                                                               const Options& options) {
+torvane::Result<front::Arguments> arguments_for_3_8(const Command& command,
+                                                    const Options& options) {
   Options translated;
   for (const Option& option : options_of(command)) {
     const auto given = options.find(option.name);
@@ -78,7 +75,7 @@ std::expected<front::Arguments, std::string> arguments_for_3_8(const Command& co
         plain_boolean(given->second) == option.default_value)
       continue;
     if (option.becomes == "fixed")
-      return std::unexpected(
+      return torvane::fail(
           fmt::format("--{} {} is not supported by this build", option.name, given->second));
     translated.insert_or_assign(std::string(option.becomes), given->second);
   }

@@ -1,12 +1,12 @@
 // The part of COLMAP 4.2's command line that the kit speaks, and what 3.8 calls the same things.
 #pragma once
 
-#include <expected>
 #include <map>
 #include <span>
 #include <string>
 #include <string_view>
 
+#include "base/result.h"
 #include "front/program.h"
 
 namespace colmap {
@@ -28,11 +28,9 @@ using Options = std::map<std::string, std::string, std::less<>>;  // by name, wi
 std::string help(const Command& command);
 
 // The options as they were given, or what is wrong with them.
-std::expected<Options, std::string> parse_options(const Command& command,
-                                                  const front::Arguments& arguments);
+torvane::Result<Options> parse_options(const Command& command, const front::Arguments& arguments);
 
 // The command line for 3.8, or what it cannot do.
-std::expected<front::Arguments, std::string> arguments_for_3_8(const Command& command,
-                                                               const Options& options);
+torvane::Result<front::Arguments> arguments_for_3_8(const Command& command, const Options& options);
 
 }  // namespace colmap

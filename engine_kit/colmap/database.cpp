@@ -3,11 +3,14 @@
 #include <sqlite3.h>
 
 #include <memory>
-#include <stdexcept>
 #include <string>
+#include <vector>
 
 namespace colmap {
 namespace {
+
+using torvane::Path;
+using torvane::Result;
 
 constexpr int kVersion = 4020000;
 
@@ -99,28 +102,35 @@ constexpr const char* kPriorColumns[] = {"prior_qw", "prior_qx", "prior_qy", "pr
 
 class Database {
  public:
-  explicit Database(const std::filesystem::path& path) {
+  static Result<Database> open(const Path& path) {
     sqlite3* opened = nullptr;
     const int result = sqlite3_open(path.c_str(), &opened);
-    handle_.reset(opened);
-    if (result != SQLITE_OK) fail();
+    Database database;
+    database.handle_.reset(opened);
+    if (result != SQLITE_OK) return database.failure();
     sqlite3_busy_timeout(opened, 10'000);
+    return database;
   }
 
-  void run(const std::string& statements) {
+  Result<> run(const std::string& statements) {
     if (sqlite3_exec(handle_.get(), statements.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK)
-      fail();
+      return failure();
+    return {};
   }
 
-  void attach(const std::filesystem::path& path, const std::string& name) {
-    sqlite3_stmt* statement = nullptr;
-    const std::string text = "ATTACH ?1 AS " + name;
-    if (sqlite3_prepare_v2(handle_.get(), text.c_str(), -1, &statement, nullptr) != SQLITE_OK)
-      fail();
-    sqlite3_bind_text(statement, 1, path.c_str(), -1, SQLITE_TRANSIENT);
-    const int result = sqlite3_step(statement);
-    sqlite3_finalize(statement);
-    if (result != SQLITE_DONE) fail();
+  // The first column of all rows. The text takes the place of ?1.
+  Result<std::vector<std::string>> query(const char* statement, const std::string& text = {}) {
+    sqlite3_stmt* prepared = nullptr;
+    if (sqlite3_prepare_v2(handle_.get(), statement, -1, &prepared, nullptr) != SQLITE_OK)
+      return failure();
+    sqlite3_bind_text(prepared, 1, text.c_str(), -1, SQLITE_TRANSIENT);
+    std::vector<std::string> column;
+    int result;
+    while ((result = sqlite3_step(prepared)) == SQLITE_ROW)
+      column.emplace_back(reinterpret_cast<const char*>(sqlite3_column_text(prepared, 0)));
+    sqlite3_finalize(prepared);
+    if (result != SQLITE_DONE) return failure();
+    return column;
   }
 
   bool has_column(const char* table, const char* column) {
@@ -129,35 +139,31 @@ class Database {
   }
 
  private:
-  [[noreturn]] void fail() {
-    throw std::runtime_error(std::string("SQLite error: ") + sqlite3_errmsg(handle_.get()));
+  std::unexpected<torvane::Error> failure() const {
+    return torvane::fail(std::string("SQLite error: ") + sqlite3_errmsg(handle_.get()));
   }
 
   std::unique_ptr<sqlite3, decltype([](sqlite3* handle) { sqlite3_close(handle); })> handle_;
 };
 
-void add_prior_columns(Database& database) {
-  for (const char* column : kPriorColumns)
-    if (!database.has_column("images", column))
-      database.run(std::string("ALTER TABLE images ADD COLUMN ") + column + " REAL");
-}
-
 }  // namespace
 
-void lend_database(const std::filesystem::path& path) {
-  Database database(path);
-  database.run(std::string("BEGIN IMMEDIATE;") + kTables);
-  add_prior_columns(database);
-  database.run("COMMIT");
+Result<> lend_database(const Path& path) {
+  auto database = TRY(Database::open(path));
+  TRY(database.run(std::string("BEGIN IMMEDIATE;") + kTables));
+  for (const char* column : kPriorColumns)
+    if (!database.has_column("images", column))
+      TRY(database.run(std::string("ALTER TABLE images ADD COLUMN ") + column + " REAL"));
+  return database.run("COMMIT");
 }
 
-void take_back_database(const std::filesystem::path& path) {
-  Database database(path);
-  database.run("BEGIN IMMEDIATE");
+Result<> take_back_database(const Path& path) {
+  auto database = TRY(Database::open(path));
+  TRY(database.run("BEGIN IMMEDIATE"));
   for (const char* column : kPriorColumns)
     if (database.has_column("images", column))
-      database.run(std::string("ALTER TABLE images DROP COLUMN ") + column);
-  database.run(R"(
+      TRY(database.run(std::string("ALTER TABLE images DROP COLUMN ") + column));
+  TRY(database.run(R"(
     INSERT INTO rigs(rig_id, ref_sensor_id, ref_sensor_type)
       SELECT camera_id, camera_id, 0 FROM cameras
       WHERE camera_id NOT IN (SELECT ref_sensor_id FROM rigs WHERE ref_sensor_type = 0);
@@ -167,16 +173,22 @@ void take_back_database(const std::filesystem::path& path) {
     INSERT INTO frame_data(frame_id, data_id, sensor_id, sensor_type)
       SELECT image_id, image_id, camera_id, 0 FROM images
       WHERE image_id NOT IN (SELECT data_id FROM frame_data WHERE sensor_type = 0);
-    COMMIT;)");
-  database.run("PRAGMA user_version = " + std::to_string(kVersion));
+    COMMIT;)"));
+  return database.run("PRAGMA user_version = " + std::to_string(kVersion));
 }
 
-void copy_for_mapper(const std::filesystem::path& path, const std::filesystem::path& copy) {
-  if (!std::filesystem::exists(path)) throw std::runtime_error("no database " + path.string());
-  lend_database(copy);
-  Database database(copy);
-  database.attach(path, "source");
-  database.run(R"(
+Result<std::set<std::string>> camera_ids(const Path& path) {
+  auto database = TRY(Database::open(path));
+  const auto ids = TRY(database.query("SELECT camera_id FROM cameras"));
+  return std::set<std::string>(ids.begin(), ids.end());
+}
+
+Result<> copy_for_mapper(const Path& path, const Path& copy) {
+  if (!exists(path)) return torvane::fail("there is no database " + torvane::shown(path));
+  TRY(lend_database(copy));
+  auto database = TRY(Database::open(copy));
+  TRY(database.query("ATTACH ?1 AS source", path));
+  return database.run(R"(
     PRAGMA synchronous = OFF;
     BEGIN;
     INSERT INTO cameras SELECT * FROM source.cameras;

@@ -5,12 +5,12 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <charconv>
 #include <fstream>
 #include <iostream>
 #include <iterator>
 #include <optional>
 
+#include "base/numbers.h"
 #include "base/text.h"
 
 namespace ffmpeg {
@@ -41,30 +41,42 @@ class Scratch {
   std::string path_;
 };
 
-// Filters that note each frame's number and time stamp; the first is needed for the second to
-// write.
-std::string mark() { return "metadata=mode=add:key=kit:value=1"; }
-std::string note(const Scratch& file) {
-  return fmt::format("metadata=mode=print:file={}", file.path());
+// The time stamp grows by this factor to make room for the frame's number.
+constexpr int64_t kRoom = 1'000'000;
+
+std::string add_number() { return fmt::format("setpts=PTS*{}+N", kRoom); }
+
+// Notes the time stamp (which needs some metadata to be there) and takes the number off again.
+std::string note_and_restore(const Scratch& file) {
+  return fmt::format(
+      "metadata=mode=add:key=kit:value=1,metadata=mode=print:file={},setpts=floor(PTS/{})",
+      file.path(), kRoom);
 }
 
-// The time stamps that a note holds, in order: "frame:12   pts:6144    pts_time:0.4".
-std::vector<std::string> noted_times(const Scratch& file) {
-  std::vector<std::string> times;
+struct SourceFrame {
+  int64_t number, time_stamp;
+};
+
+// From lines like "frame:12   pts:6144000012 pts_time:400000". Nothing when a frame had no time.
+std::optional<std::vector<SourceFrame>> noted_frames(const Scratch& file) {
+  std::vector<SourceFrame> frames;
   const std::string text = contents(file.path());
   for (const std::string_view line : torvane::lines(text)) {
     const size_t start = line.find(" pts:");
     if (!line.starts_with("frame:") || start == line.npos) continue;
     const std::string_view rest = line.substr(start + 5);
-    times.emplace_back(rest.substr(0, rest.find(' ')));
+    const auto noted = torvane::parse_number<int64_t>(rest.substr(0, rest.find(' ')));
+    if (!noted) return std::nullopt;
+    const int64_t number = (*noted % kRoom + kRoom) % kRoom;
+    frames.push_back({number, (*noted - number) / kRoom});
   }
-  return times;
+  return frames;
 }
 
 struct Output {
   std::string file, format = "{fidx} {sidx} {n} {t}";
   size_t map = 0;  // position of the "-map" value; 0: no filter graph of several outputs
-  Scratch after;
+  Scratch notes;
 };
 
 // The outputs with statistics. Their options are taken out of the arguments.
@@ -92,23 +104,23 @@ std::string* value_after(Arguments& arguments, std::string_view option) {
   return found == arguments.end() || found + 1 == arguments.end() ? nullptr : &found[1];
 }
 
-void note_frames(Arguments& arguments, const std::vector<Output>& outputs, const Scratch& before) {
+void note_frames(Arguments& arguments, const std::vector<Output>& outputs) {
   std::string script;
   std::string* path = value_after(arguments, "-filter_script:v");
   if (path) {
-    script = fmt::format("{},{},{},{}", mark(), note(before), contents(*path),
-                         note(outputs.front().after));
+    script = fmt::format("{},{},{}", add_number(), contents(*path),
+                         note_and_restore(outputs.front().notes));
   } else if ((path = value_after(arguments, "-filter_complex_script"))) {
     constexpr std::string_view kInput = "[0:v]";
     script = contents(*path);
     const size_t input = script.find(kInput);
     if (input == script.npos) refuse("the filter script does not begin at [0:v]");
-    script.insert(input + kInput.size(), fmt::format("{},{},", mark(), note(before)));
+    script.insert(input + kInput.size(), add_number() + ",");
     for (const Output& output : outputs) {
       if (output.map == 0) refuse("frame statistics of an output without -map");
       std::string& label = arguments[output.map];
       const std::string noted = fmt::format("[noted{}]", output.map);
-      script += fmt::format(";{}{}{}", label, note(output.after), noted);
+      script += fmt::format(";{}{}{}", label, note_and_restore(output.notes), noted);
       label = noted;
     }
   } else {
@@ -122,7 +134,7 @@ void note_frames(Arguments& arguments, const std::vector<Output>& outputs, const
 std::string time_base(const std::string& input) {
   std::string found;
   front::run("/usr/bin/ffprobe",
-             {"-v", "error", "-select_streams", "v:0", "-show_entries", "stream=time_base", "-of",
+             {"-v", "quiet", "-select_streams", "v:0", "-show_entries", "stream=time_base", "-of",
               "default=noprint_wrappers=1:nokey=1", "-i", input},
              [&](std::string_view line) {
                if (found.empty()) found = line;
@@ -136,16 +148,14 @@ std::string replaced(std::string text, std::string_view what, std::string_view w
   return text;
 }
 
-bool write_statistics(const Output& output, const std::vector<std::string>& input_times,
-                      const std::string& time_base) {
+bool write_statistics(const Output& output, const std::string& time_base) {
+  const auto frames = noted_frames(output.notes);
+  if (!frames) return false;
   std::ofstream file(output.file, std::ios::binary);
-  size_t input = 0, number = 0;
-  for (const std::string& time : noted_times(output.after)) {
-    while (input < input_times.size() && input_times[input] != time) ++input;
-    if (input == input_times.size()) return false;
-    std::string line = replaced(output.format, "{ni}", std::to_string(input++));
-    line = replaced(line, "{n}", std::to_string(number++));
-    line = replaced(line, "{ptsi}", time == "NOPTS" ? "9223372036854775807" : time);
+  for (size_t i = 0; i < frames->size(); ++i) {
+    std::string line = replaced(output.format, "{n}", std::to_string(i));
+    line = replaced(line, "{ni}", std::to_string((*frames)[i].number));
+    line = replaced(line, "{ptsi}", std::to_string((*frames)[i].time_stamp));
     file << replaced(line, "{tbi}", time_base) << '\n';
   }
   file.close();
@@ -163,13 +173,11 @@ int run_with_frame_statistics(Arguments arguments) {
   const std::string* input = value_after(arguments, "-i");
   if (outputs.empty() || !input) refuse("frame statistics need an input and a file");
   const std::string base = time_base(*input);
-  const Scratch before;
-  note_frames(arguments, outputs, before);
+  note_frames(arguments, outputs);
 
   const int status = front::run("/usr/bin/ffmpeg", arguments);
-  const std::vector<std::string> input_times = noted_times(before);
   for (const Output& output : outputs)
-    if (!write_statistics(output, input_times, base) && status == 0)
+    if (!write_statistics(output, base) && status == 0)
       refuse(fmt::format("cannot write the frame statistics {}", output.file));
   return status;
 }

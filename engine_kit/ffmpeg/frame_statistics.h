@@ -1,8 +1,8 @@
 // -stats_enc_pre FILE and -stats_enc_pre_fmt FORMAT, for outputs that take their frames from a
 // filter script and pass them through as they come (-fps_mode passthrough).
 //
-// The script gets filters that note each frame before and after it. As a frame keeps its time stamp
-// on the way, the two notes tell which input frame each output frame was.
+// On its way through the script, each frame carries its number in its time stamp; scripts that look
+// at the time are not for this.
 #pragma once
 
 #include "front/program.h"
