@@ -1,0 +1,65 @@
+#include "pipeline/training/splat_budget.h"
+
+#include "base/threads.h"
+#include "media/visible_pixels.h"
+#include "platform/files.h"
+
+namespace torvane::pipeline {
+namespace {
+
+using presets::FineSplatBudget;
+using presets::invalid_training_data_budget_error;
+
+// `folder` is free of links.
+Result<uint64_t> count_pixels(const ModelCoverage::Image& image, const Path& folder,
+                              std::optional<uint32_t> longer_edge, const CancelToken& cancel) {
+  const Path named = folder / image.name;
+  if (!is_inside(named, folder)) return invalid_training_data_budget_error();
+  const Path file = TRY(platform::real_path(named));
+  if (!is_inside(file, folder) || !platform::is_file(file))
+    return invalid_training_data_budget_error();
+  const auto pixels = TRY(media::count_visible_pixels(file, longer_edge, cancel));
+  if (pixels.stored_size != image.camera_size) return invalid_training_data_budget_error();
+  return pixels.count;
+}
+
+}  // namespace
+
+Result<FineSplatBudget> compute_splat_budget(const ModelCoverage& model,
+                                             const Path& training_images, Quality tier,
+                                             uint32_t training_max_resolution,
+                                             const CancelToken& cancel) {
+  const bool full_size = tier == Quality::kHigh;
+  if (model.images.empty() || model.sparse_points == 0 ||
+      (!full_size && training_max_resolution == 0))
+    return invalid_training_data_budget_error();
+
+  FineSplatBudget budget = {.version = 1,
+                            .coefficient = presets::splat_budget_coefficient(tier),
+                            .registered_images = model.images.size(),
+                            .sparse_points = model.sparse_points,
+                            .tracked_points = model.tracked_points,
+                            .observations = model.observations};
+  if (!full_size) {
+    budget.version = 2;
+    budget.quality = tier;
+    budget.training_max_resolution = training_max_resolution;
+  }
+
+  const Path folder = TRY(platform::real_path(training_images));
+  std::vector<uint64_t> pixels(model.images.size());
+  TRY(parallel_for(pixels.size(), cancel, [&](size_t i) -> Result<> {
+    pixels[i] = TRY(count_pixels(model.images[i], folder, budget.training_max_resolution, cancel));
+    return {};
+  }));
+  for (uint64_t count : pixels)
+    if (__builtin_add_overflow(budget.effective_pixels, count, &budget.effective_pixels))
+      return invalid_training_data_budget_error();
+
+  budget.requested_max_splats = TRY(presets::splat_budget_formula(
+      budget.effective_pixels, model.tracked_points, model.observations, budget.coefficient));
+  budget.mean_track_length = static_cast<double>(model.observations) / model.tracked_points;
+  return budget;
+}
+
+}  // namespace torvane::pipeline
