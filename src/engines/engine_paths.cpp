@@ -5,7 +5,8 @@
 
 namespace torvane::engines {
 
-EnginePaths EnginePaths::below(Path root) {
+EnginePaths EnginePaths::below(const Path& folder) {
+  const Path root = platform::absolute_path(folder).value_or(folder);
   return {.root = root,
           .ffmpeg = root / "ffmpeg/ffmpeg",
           .ffprobe = root / "ffmpeg/ffprobe",
@@ -15,11 +16,9 @@ EnginePaths EnginePaths::below(Path root) {
 
 EnginePaths resolve_engine_dir(const std::optional<Path>& resources) {
   const char* named = std::getenv("KESTRANO_ENGINE_DIR");
-  const Path root =
-      named && *named
-          ? Path(named)
-          : find_engine_folder(resources, platform::program_path().value_or(Path()), Path("."));
-  return EnginePaths::below(platform::absolute_path(root).value_or(root));
+  if (named && *named) return EnginePaths::below(named);
+  return EnginePaths::below(
+      find_engine_folder(resources, platform::program_path().value_or(Path()), "."));
 }
 
 Path find_engine_folder(const std::optional<Path>& resources, const Path& program,

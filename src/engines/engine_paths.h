@@ -7,6 +7,7 @@
 
 namespace torvane::engines {
 
+// All absolute: engines run in folders of their own.
 struct EnginePaths {
   Path root;
   Path ffmpeg;   // ffmpeg/ffmpeg
@@ -14,12 +15,12 @@ struct EnginePaths {
   Path colmap;   // colmap/bin/colmap
   Path brush;    // brush/brush_app
 
-  // Nothing is asked of the disk: what is missing shows when it is needed.
-  static EnginePaths below(Path root);
+  // Whether they exist is not asked: what is missing shows when it is needed.
+  static EnginePaths below(const Path& folder);
 };
 
 // The engines in the folder that KESTRANO_ENGINE_DIR names, else in the first "engines" folder that
-// find_engine_folder() meets. All paths are absolute. `resources` is a folder that the program was
+// find_engine_folder() meets. `resources` is a folder that the program was
 // installed with.
 EnginePaths resolve_engine_dir(const std::optional<Path>& resources = {});
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <initializer_list>
 
-#include "base/numbers.h"
 #include "base/text.h"
+#include "engines/colmap/log_line.h"
 
 namespace torvane::engines {
 namespace {
@@ -22,26 +22,6 @@ bool is_out_of_memory_line(std::string_view line) {
                         "cuda_error_out_of_memory", "dxgi_error_out_of_memory"}) ||
          (has_any(line, {"out of memory", "outofmemory"}) &&
           has_any(line, {"wgpu", "gpu", "vram", "cuda", "vulkan", "metal", "d3d", "显存"}));
-}
-
-// "E20261018 12:00:00.000000 1234 mapper.cc:42] message", as Google's logging library writes it.
-struct LogLine {
-  char severity;
-  std::string_view message;
-};
-std::optional<LogLine> parse_log_line(std::string_view line) {
-  line = trim(line);
-  const size_t bracket = line.find(']');
-  if (bracket == std::string_view::npos) return std::nullopt;
-  std::vector<std::string_view> fields = split(line.substr(0, bracket), ' ');
-  std::erase(fields, "");
-  if (fields.size() != 4) return std::nullopt;
-  const std::string_view date = fields[0], thread = fields[2], place = fields[3];
-  if ((date.size() != 5 && date.size() != 9) || !std::string_view("EFIW").contains(date[0]) ||
-      !std::ranges::all_of(thread, [](char c) { return c >= '0' && c <= '9'; }) ||
-      !parse_number<uint32_t>(place.substr(place.find(':') + 1)) || !place.contains(':'))
-    return std::nullopt;
-  return LogLine{date[0], trim(line.substr(bracket + 1))};
 }
 
 }  // namespace

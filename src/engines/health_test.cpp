@@ -144,8 +144,9 @@ TEST_F(Health, ColmapMustBeTheKnownBuild) {
 
 TEST_F(Health, ColmapOnTheProcessor) {
   const std::string plain = "COLMAP 4.2.1 (Commit bd1fcf654 on x)";
-  colmap(plain, kOptions);
+  colmap("I20261231 13:22:27.305315 16683 option_manager.cc:1259] " + plain, kOptions);
   EngineCheck check = colmap_check();
+  EXPECT_EQ(check.version, plain);
   EXPECT_TRUE(check.can_start);
   EXPECT_FALSE(check.cpu_only);
   EXPECT_EQ(check.acceleration->reason_code, Reason::kColmapCudaUnavailable);

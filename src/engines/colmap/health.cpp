@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "engines/colmap/build.h"
 #include "engines/colmap/caspar.h"
+#include "engines/colmap/log_line.h"
 #include "engines/engine_manifest.h"
 #include "engines/probe.h"
 #include "platform/files.h"
@@ -154,6 +155,9 @@ EngineCheck check_colmap_health(const EnginePaths& engines, GpuDetectionMode mod
 
   const bool known_build = check_colmap_version_banner(help->of_extractor);
   check.version = first_line(help->joined);
+  if (check.version)
+    if (const auto logged = parse_log_line(*check.version))
+      check.version = std::string(logged->message);
   check.colmap_cli_family = cli_family(*help);
   check.cpu_only = is_cpu_only(colmap, *help);
   check.can_start = help->complete && known_build && check.colmap_cli_family;
