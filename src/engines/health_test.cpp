@@ -5,6 +5,7 @@
 #include "engines/colmap/build.h"
 #include "engines/colmap/caspar.h"
 #include "engines/colmap/health.h"
+#include "engines/colmap/png_focal_image.h"
 #include "engines/health_log.h"
 #include "engines/probe.h"
 #include "engines/scripted_engines.h"
@@ -235,6 +236,18 @@ TEST_F(Health, DescribesTheBuildItKnows) {
             {"name":"COLMAP","version":"4.2.1","source":")" +
             commit + R"("}]})");
   EXPECT_TRUE(check_colmap_build_identity(engines.colmap));
+  const auto first = [&](std::optional<std::vector<std::string>> names) {
+    const auto image = select_first_focal_image(folder / "images", names, engines.colmap);
+    return image ? image->name : "";
+  };
+  EXPECT_EQ(first({{"a/b.PNG", "c.jpg"}}), "a/b.PNG");
+  EXPECT_EQ(first({{"c.jpg", "a/b.PNG"}}), "");
+  EXPECT_EQ(first({{"a.png", "../b.png"}}), "");
+  std::filesystem::create_directories(folder / "images/b");
+  for (const char* name : {"c.jpg", "b/1.png"})
+    ASSERT_TRUE(platform::write_new_file(folder / "images" / name, ""));
+  EXPECT_EQ(first({}), "b/1.png");
+
   const auto before = colmap_runtime_fingerprint(engines.colmap);
   EXPECT_TRUE(before);
   for (const auto& [from, to] : {std::pair(":1,", ":1.0,"), std::pair(commit.c_str(), "bd1fcf6")}) {
@@ -242,6 +255,7 @@ TEST_F(Health, DescribesTheBuildItKnows) {
     other.replace(other.find(from), std::string_view(from).size(), to);
     write("BUILD-INFO.json", other);
     EXPECT_FALSE(check_colmap_build_identity(engines.colmap)) << to;
+    EXPECT_EQ(first({}), "");
   }
   EXPECT_NE(colmap_runtime_fingerprint(engines.colmap), before);
   write("BUILD-INFO.json", info + std::string(65'537 - info.size(), ' '));

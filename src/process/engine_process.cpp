@@ -127,7 +127,9 @@ class LineReporter {
 
  private:
   void report(std::string_view line) {
-    observer_(OutputLine{to_utf8(trim(without_colours(line))), stream_});
+    std::string plain;
+    if (line.contains('\x1b')) line = plain = without_colours(line);
+    observer_(OutputLine{to_utf8(trim(line)), stream_});
   }
 
   const ProcessObserver& observer_;
