@@ -39,6 +39,7 @@ class Writer {
   void close(char bracket);
   void item();
   void key(std::string_view name);
+  void plain_key(std::string_view name);  // of a table, where nothing needs escaping
 
   std::string text_;
   const bool pretty_, sorted_;
@@ -157,7 +158,7 @@ Result<> Writer::write_members(const Record& record, const void* value) {
     if (field.read_only) continue;
     if (field.presence == Field::Presence::kOptional && type.view(member).count == 0) continue;
     if (field.presence == Field::Presence::kSparse && is_empty(type, member)) continue;
-    key(field.key);
+    plain_key(field.key);
     if (type.kind == Kind::kValue && !field.null_allowed && as<Value>(member).is_null())
       return fail(fmt::format("`{}` has no value", field.key));
     if (auto written = write(type, member, field.null_allowed); !written)
@@ -331,6 +332,13 @@ void Writer::key(std::string_view name) {
   item();
   string(name);
   text_ += pretty_ ? ": " : ":";
+}
+
+void Writer::plain_key(std::string_view name) {
+  item();
+  text_ += '"';
+  text_ += name;
+  text_ += pretty_ ? "\": " : "\":";
 }
 
 }  // namespace
