@@ -2,15 +2,14 @@
 // force.
 #pragma once
 
-#include <string>
-
 #include "presets/config.h"
 
 namespace torvane::presets {
 
+// Feature extraction goes by them also with automatic optimisation off.
 struct AutomaticQualitySettings {
-  AutomaticQualityConfig automatic;  // holds with automatic optimisation on
-  double frame_ratio = 0;            // share of a video's frames with automatic optimisation off
+  AutomaticQualityConfig automatic;
+  double frame_ratio = 0;  // share of a video's frames with automatic optimisation off
   // Longer edges: of frames taken from a video, and for feature extraction.
   uint32_t working_max_edge = 0;
   uint32_t sfm_max_image_size = 0;
