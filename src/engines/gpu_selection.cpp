@@ -228,6 +228,19 @@ GpuDeviceList select_gpu(const std::vector<TrainerAdapter>& adapters,
   return list;
 }
 
+process::GpuSelection gpu_selection_for_device(const TrainerGpuDevice& device) {
+  return {device.local_device_id, device.device_kind, device.selection_confidence};
+}
+
+const TrainerGpuDevice* find_selected_gpu(const std::optional<process::GpuSelection>& selection,
+                                          const GpuDeviceList& list) {
+  const auto found = std::ranges::find_if(list.devices, [&](const TrainerGpuDevice& device) {
+    return selection && device.local_device_id == selection->local_device_id &&
+           device.device_kind == selection->device_kind;
+  });
+  return found == list.devices.end() ? nullptr : &*found;
+}
+
 TrainingGpu choose_training_gpu(
     const std::optional<process::ResolvedHardwarePlan>& selected,
     const std::optional<process::ColmapAccelerationStatus>& acceleration) {

@@ -21,6 +21,11 @@ process::GpuDeviceList select_gpu(const std::vector<TrainerAdapter>& adapters,
                                   const std::vector<NvidiaGpuIdentity>& identities,
                                   const process::ColmapAccelerationStatus& acceleration);
 
+process::GpuSelection gpu_selection_for_device(const process::TrainerGpuDevice& device);
+// The device that was selected, by its id and kind; null when there is none such now.
+const process::TrainerGpuDevice* find_selected_gpu(
+    const std::optional<process::GpuSelection>& selection, const process::GpuDeviceList& list);
+
 enum class TrainingGpuReason {
   kExplicitUserSelection,
   kSingleNvidiaDiscreteGpu,

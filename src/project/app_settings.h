@@ -19,6 +19,7 @@ struct McpSettings {
 struct HardwareSettings {
   std::optional<process::GpuSelection> default_gpu;
   bool ask_on_multiple_gpus = true;
+  bool operator==(const HardwareSettings&) const = default;
   static const json::Type& json();
 };
 

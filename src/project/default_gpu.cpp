@@ -1,0 +1,18 @@
+#include "project/default_gpu.h"
+
+#include "engines/gpu_selection.h"
+
+namespace torvane::project {
+
+bool reconcile_default_gpu(HardwareSettings& settings, const process::GpuDeviceList& cards) {
+  const HardwareSettings before = settings;
+  if (const auto* card = engines::find_selected_gpu(settings.default_gpu, cards)) {
+    settings.default_gpu = engines::gpu_selection_for_device(*card);
+  } else {
+    settings.default_gpu.reset();
+    settings.ask_on_multiple_gpus = true;
+  }
+  return settings != before;
+}
+
+}  // namespace torvane::project

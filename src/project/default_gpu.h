@@ -1,0 +1,12 @@
+// The graphics card that new projects train on, as the settings remember it.
+#pragma once
+
+#include "project/app_settings.h"
+
+namespace torvane::project {
+
+// Brings the settings in line with the cards that are there: one that is gone is forgotten, and the
+// user is asked again. True when they have changed, as update_app_settings() wants to know.
+bool reconcile_default_gpu(HardwareSettings& settings, const process::GpuDeviceList& cards);
+
+}  // namespace torvane::project
