@@ -1,0 +1,49 @@
+// What a run that adds captures to a finished project took from that project. It is kept unchanged
+// for the whole run, whatever becomes of the project meanwhile.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/enumerations.h"
+#include "json/value.h"
+#include "media/panorama_records.h"
+#include "pipeline/state/gps_checkpoint.h"
+#include "presets/generation_policy.h"
+#include "reconstruction/splats/transform.h"
+
+namespace torvane::pipeline {
+
+// The pictures that came from one capture.
+struct FrozenReshootSourceBatch {
+  std::string id;
+  std::string identity;
+  std::vector<std::string> names;
+  VideoProjection projection = VideoProjection::kAuto;
+  std::vector<uint32_t> camera_ids;
+  std::vector<media::PanoramaFrameRecord> panorama_records;
+  bool video = false;
+  std::optional<uint32_t> ordinary_image_preparation_version;
+
+  bool operator==(const FrozenReshootSourceBatch&) const = default;
+  static const json::Type& json();
+};
+
+struct FrozenReshootSourceContext {
+  std::string source_identity;
+  std::vector<std::string> names;
+  std::vector<media::PanoramaFrameRecord> panorama_records;
+  std::vector<FrozenReshootSourceBatch> source_batches;
+  bool reshoot_eligible = false;
+  std::optional<presets::GenerationPolicy> generation_policy;
+  std::optional<json::Value> configuration;
+  std::optional<GpsCheckpoint> gps;
+  reconstruction::GaussianTransform transform;
+
+  bool operator==(const FrozenReshootSourceContext&) const = default;
+  static const json::Type& json();
+};
+
+}  // namespace torvane::pipeline

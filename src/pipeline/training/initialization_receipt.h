@@ -1,0 +1,35 @@
+// Which files in the trainer's data folder, from which a training begins, are our own. Others were
+// put there by the user and are never touched.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "json/value.h"
+#include "reconstruction/splats/identity.h"
+
+namespace torvane::pipeline {
+
+// What the files were made for.
+struct InitializationBinding {
+  std::optional<std::string> source_sha256;
+  std::optional<std::string> coordinate_frame_id;
+  std::optional<json::Value> transform;
+  std::optional<std::string> dataset_identity;
+
+  bool operator==(const InitializationBinding&) const = default;
+  static const json::Type& json();
+};
+
+struct InitializationReceipt {
+  uint32_t version = 1;
+  InitializationBinding binding;
+  std::vector<reconstruction::GaussianIdentity> owned;
+
+  bool operator==(const InitializationReceipt&) const = default;
+  static const json::Type& json();
+};
+
+}  // namespace torvane::pipeline
