@@ -51,6 +51,7 @@ TEST(Error, EngineAttemptsAreToldInOrder) {
 
 TEST(Error, BecomesAServiceErrorInOneWay) {
   const std::pair<Error, std::string> cases[] = {
+      {Error::of(Error::Kind::kColmapDisabled), "UNSUPPORTED_INPUT"},
       {Error::of(Error::Kind::kUnsupportedInput), "UNSUPPORTED_INPUT"},
       {Error::io(ENOENT), "IO_ERROR: No such file or directory"},
       {Error::unparsable("x", 1, 1), "INVALID_DATA: x"},

@@ -11,8 +11,13 @@ ServiceError ServiceError::of(std::string code, std::string message) {
 
 ServiceError::ServiceError(const Error& error) : code("TASK_ERROR"), message(error.text()) {
   switch (error.kind()) {
+    case Error::Kind::kColmapDisabled:
+      code = "UNSUPPORTED_INPUT";
+      reason = "colmap_disabled";
+      break;
     case Error::Kind::kUnsupportedInput:
       code = "UNSUPPORTED_INPUT";
+      reason = "unsupported_input";
       break;
     case Error::Kind::kIo:
       code = "IO_ERROR";

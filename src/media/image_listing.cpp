@@ -79,6 +79,14 @@ void sort_by_image_name(std::vector<Path>& paths) {
                          [](Entry& entry) { return std::move(entry.path); });
 }
 
+void sort_by_source_name(std::vector<Path>& paths) {
+  std::ranges::sort(paths, [](const Path& a, const Path& b) {
+    const auto order =
+        compare_natural(to_utf8(a.filename().native()), to_utf8(b.filename().native()));
+    return order != 0 ? order < 0 : a < b;
+  });
+}
+
 Result<std::vector<Path>> read_dir_sorted(const Path& folder) {
   const auto status = platform::link_status(folder);
   if (!status || !status->is_folder()) return fail(Error::unsupported_path(folder));

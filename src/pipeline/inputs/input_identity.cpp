@@ -1,0 +1,34 @@
+#include "pipeline/inputs/input_identity.h"
+
+#include "media/input_identity.h"
+#include "pipeline/inputs/input_paths.h"
+
+namespace torvane::pipeline {
+
+Result<std::string> compute_input_identity(const InputSource& source) {
+  if (const auto* folder = std::get_if<ImageFolder>(&source.value))
+    return media::compute_image_folder_identity(folder->path);
+  const bool is_video = std::holds_alternative<VideoFile>(source.value);
+  return media::compute_files_identity(is_video ? "video" : "images",
+                                       TRY(list_input_sources(source)));
+}
+
+Result<> input_changed_error(const GenerationInputs& inputs) {
+  TRY(normalize_input_paths(inputs));
+  for (const MaterialInput& item : std::get<MaterialInputs>(inputs.value).items) {
+    if (!item.identity || compute_input_identity(item.source) == *item.identity) continue;
+    return fail("INPUT_CHANGED: " + media::material_changed_error().detail());
+  }
+  return {};
+}
+
+Result<std::vector<Path>> list_unchanged_sources(const InputSource& source,
+                                                 std::string_view identity) {
+  const auto changed = [&] { return compute_input_identity(source).value_or("") != identity; };
+  if (changed()) return fail("INPUT_CHANGED");
+  std::vector<Path> files = TRY(list_input_sources(source));
+  if (changed()) return fail("INPUT_CHANGED");
+  return files;
+}
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,21 @@
+// A material is analysed once and used later. Its identity tells whether its files are still the
+// same.
+#pragma once
+
+#include "base/result.h"
+#include "pipeline/inputs/generation_inputs.h"
+
+namespace torvane::pipeline {
+
+Result<std::string> compute_input_identity(const InputSource& source);
+
+// Fails with "INPUT_CHANGED: ..." when a material is not what its recorded identity says. Materials
+// without one are passed over.
+Result<> input_changed_error(const GenerationInputs& inputs);
+
+// The source's files, if they have this identity before and after they were listed; otherwise
+// "INPUT_CHANGED".
+Result<std::vector<Path>> list_unchanged_sources(const InputSource& source,
+                                                 std::string_view identity);
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,131 @@
+#include "pipeline/inputs/input_paths.h"
+
+#include <set>
+
+#include "media/image_listing.h"
+#include "pipeline/inputs/material_screening.h"
+#include "platform/files.h"
+#include "platform/random.h"
+
+namespace torvane::pipeline {
+namespace {
+
+constexpr size_t kLongestId = 128;
+// The project that a capture is added to has it.
+constexpr std::string_view kReservedId = "__source";
+
+std::unexpected<Error> duplicate() { return fail("素材存在重复输入，请移除重复项。"); }
+
+template <class Source>
+MaterialInput material(Source source) {
+  return {.id = platform::random_uuid().text(), .source = {std::move(source)}};
+}
+
+// The paths as the user knows them: a folder is one of them, not its pictures.
+std::vector<Path> given_paths(const InputSource& source) {
+  if (const auto* video = std::get_if<VideoFile>(&source.value)) return {video->path};
+  if (const auto* folder = std::get_if<ImageFolder>(&source.value)) return {folder->path};
+  return std::get<ImageFiles>(source.value).paths;
+}
+
+}  // namespace
+
+Result<ProjectInputType> classify_dropped_input(const Path& path) {
+  const auto status = platform::file_status(path);
+  if (!status) return fail("拖入的素材不存在或无法访问：" + status.error().detail());
+  if (status->is_folder()) return ProjectInputType::kImages;
+  if (status->is_regular() && is_supported_video_file(path)) return ProjectInputType::kVideo;
+  if (status->is_regular() && media::is_supported_image_file(path))
+    return fail("请拖入包含 JPG、JPEG 或 PNG 的文件夹，不支持单张图片");
+  return fail("仅支持 MP4/MOV 视频文件或图片文件夹");
+}
+
+Result<std::vector<MaterialInput>> classify_input_paths(const std::vector<Path>& paths) {
+  std::vector<MaterialInput> materials;
+  ImageFiles pictures;
+  for (const Path& given : paths) {
+    const Path path = TRY(platform::absolute_path(given));
+    if (TRY_CONTEXT(probe_colmap_data(path), "path=" + shown(path)))
+      return fail(Error::of(Error::Kind::kColmapDisabled));
+    if (platform::is_folder(path)) {
+      materials.push_back(material(ImageFolder{path}));
+    } else if (platform::is_file(path) && media::is_supported_image_file(path)) {
+      pictures.paths.push_back(path);
+    } else if (platform::is_file(path) && is_supported_video_file(path)) {
+      materials.push_back(material(VideoFile{path}));
+    } else {
+      return fail(Error::unsupported_path(path));
+    }
+  }
+  if (!pictures.paths.empty()) {
+    media::sort_by_source_name(pictures.paths);
+    materials.push_back(material(std::move(pictures)));
+  }
+  return materials;
+}
+
+Result<std::vector<MaterialInput>> classify_material_paths(const std::vector<Path>& paths) {
+  std::vector<Path> real;
+  for (const Path& path : paths)
+    real.push_back(TRY_CONTEXT(platform::real_path(path), "path=" + shown(path)));
+  TRY(screen_material_paths(real));
+  return classify_input_paths(real);
+}
+
+Result<std::vector<Path>> list_input_sources(const InputSource& source) {
+  if (const auto* folder = std::get_if<ImageFolder>(&source.value))
+    return media::read_dir_sorted(
+        TRY_CONTEXT(platform::real_path(folder->path), "path=" + shown(folder->path)));
+  std::vector<Path> files = given_paths(source);
+  media::sort_by_source_name(files);
+  return files;
+}
+
+Result<> find_colmap_model_in_inputs(const GenerationInputs& inputs) {
+  const auto* materials = std::get_if<MaterialInputs>(&inputs.value);
+  if (!materials) return fail(Error::of(Error::Kind::kColmapDisabled));
+  const auto has_one_picture = [](const MaterialInput& item) {
+    const auto* pictures = std::get_if<ImageFiles>(&item.source.value);
+    return pictures && pictures->paths.size() < 2;
+  };
+  if (materials->items.empty() || std::ranges::any_of(materials->items, has_one_picture))
+    return fail(Error::of(Error::Kind::kUnsupportedInput));
+  for (const MaterialInput& item : materials->items)
+    for (const Path& path : given_paths(item.source))
+      if (TRY_CONTEXT(probe_colmap_data(path), "path=" + shown(path)))
+        return fail(Error::of(Error::Kind::kColmapDisabled));
+  return {};
+}
+
+Result<std::vector<Path>> normalize_input_paths(const GenerationInputs& inputs) {
+  const auto* materials = std::get_if<MaterialInputs>(&inputs.value);
+  if (!materials) return fail(Error::of(Error::Kind::kColmapDisabled));
+  if (materials->items.empty()) return fail("请输入视频文件或图片文件夹");
+
+  std::vector<Path> paths;
+  std::set<std::string_view> ids;
+  std::set<Path> known;
+  for (const MaterialInput& item : materials->items) {
+    const bool valid = !item.id.empty() && item.id.size() <= kLongestId && item.id != kReservedId;
+    if (!valid || !ids.insert(item.id).second) return duplicate();
+    if (const auto* video = std::get_if<VideoFile>(&item.source.value))
+      if (!is_supported_video_file(video->path)) return fail(Error::unsupported_path(video->path));
+    for (const Path& path : given_paths(item.source)) {
+      const Path real = TRY_CONTEXT(platform::real_path(path), "path=" + shown(path));
+      if (!known.insert(real).second) return duplicate();
+      paths.push_back(path);
+    }
+  }
+  return paths;
+}
+
+Path primary_input_path(const GenerationInputs& inputs) {
+  if (const auto* colmap = std::get_if<ReconstructionInput>(&inputs.value))
+    return colmap->input.model;
+  const auto& items = std::get<MaterialInputs>(inputs.value).items;
+  if (items.empty()) return {};
+  const std::vector<Path> paths = given_paths(items.front().source);
+  return paths.empty() ? Path() : paths.front();
+}
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,34 @@
+// From paths that the user dropped, picked or typed to the materials of a generation, and back to
+// the files that the materials use.
+#pragma once
+
+#include "base/result.h"
+#include "pipeline/inputs/generation_inputs.h"
+
+namespace torvane::pipeline {
+
+// What one dropped path is. A folder's content is looked at later.
+Result<ProjectInputType> classify_dropped_input(const Path& path);
+
+// One material for each folder and each video, in their order, then one for all single pictures
+// together. COLMAP data is refused as kColmapDisabled, other files as an unsupported path.
+Result<std::vector<MaterialInput>> classify_input_paths(const std::vector<Path>& paths);
+// The same for the desktop program, which refuses more beforehand: screen_material_paths().
+Result<std::vector<MaterialInput>> classify_material_paths(const std::vector<Path>& paths);
+
+// The source's files as they are given: a video, or pictures in the order in which they are
+// numbered.
+Result<std::vector<Path>> list_input_sources(const InputSource& source);
+
+// Fails with kColmapDisabled when the inputs are a reconstruction or hold one, and with
+// kUnsupportedInput when there are none or a list has a single picture.
+Result<> find_colmap_model_in_inputs(const GenerationInputs& inputs);
+
+// Every path that the materials use: for each, its video, folder or first picture, then its files.
+// Refuses ids that can't be told apart, files that come twice, and videos of other kinds.
+Result<std::vector<Path>> normalize_input_paths(const GenerationInputs& inputs);
+
+// Where the first material lies; empty when there is none.
+Path primary_input_path(const GenerationInputs& inputs);
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,172 @@
+#include "pipeline/inputs/input_paths.h"
+
+#include <gmock/gmock.h>
+
+#include "json/json.h"
+#include "pipeline/inputs/input_identity.h"
+#include "pipeline/inputs/material_screening.h"
+#include "platform/temporary_folder.h"
+
+namespace torvane::pipeline {
+namespace {
+
+using testing::ElementsAre;
+
+constexpr const char* kColmap = "暂不支持导入 COLMAP 文件或文件夹。";
+constexpr const char* kUnsupported = "不支持所选文件或文件夹，请选择当前入口支持的文件类型。";
+constexpr const char* kDuplicate = "外部进程执行失败：素材存在重复输入，请移除重复项。";
+
+class InputPaths : public testing::Test {
+ protected:
+  Path add(const Path& name) {
+    const Path path = folder / name;
+    EXPECT_TRUE(platform::create_folders(path.parent_path()));
+    EXPECT_TRUE(platform::write_new_file(path, name.native()));
+    return path;
+  }
+  // "folder NAME", "video NAME" or "pictures NAME NAME"
+  std::vector<std::string> told(const std::vector<MaterialInput>& materials) {
+    std::vector<std::string> result;
+    for (const MaterialInput& material : materials) {
+      constexpr const char* kKinds[] = {"video", "folder", "pictures"};
+      std::string text = kKinds[material.source.value.index()];
+      GenerationInputs inputs{MaterialInputs{{material}}};
+      const auto paths = normalize_input_paths(inputs);
+      for (const Path& path : *paths) text += " " + path.filename().native();
+      result.push_back(text);
+    }
+    return result;
+  }
+
+  platform::TemporaryFolder temporary;
+  const Path folder = *platform::real_path(temporary.path());
+};
+
+TEST_F(InputPaths, SelectedMaterialIsScreened) {
+  for (const char* name :
+       {"photos/1.jpg", "photos/2.PNG", "photos/notes.txt", "one/1.jpg", "clip.MOV", "clip.mkv",
+        "a.jpg", "b.jpeg", "beside/1.jpg", "beside/2.jpg", "beside/database.db",
+        "project/sparse/0/cameras.bin", "Sparse/1/points3D.txt", "alone/Cameras.TXT", "x.DB"})
+    add(name);
+  ASSERT_TRUE(platform::create_folders(folder / "photos/cameras.bin"));
+  std::filesystem::create_symlink(folder / "one/1.jpg", folder / "one/2.jpg");
+
+  const struct {
+    std::vector<std::string> selected;
+    std::string refusal;
+  } cases[] = {
+      {{"photos"}, ""},
+      {{"photos", "clip.MOV", "a.jpg", "b.jpeg"}, ""},
+      {{"a.jpg"}, kUnsupported},
+      {{"clip.MOV", "a.jpg"}, kUnsupported},
+      {{"one"}, kUnsupported},
+      {{"clip.mkv"}, kUnsupported},
+      {{"photos", "beside"}, kColmap},
+      {{"project"}, kColmap},
+      {{"project/sparse"}, kColmap},
+      {{"Sparse/"}, kColmap},
+      {{"a.jpg", "alone/Cameras.TXT"}, kColmap},
+      {{"x.DB"}, kColmap},
+      {{"missing"}, "文件读写失败：No such file or directory"},
+  };
+  for (const auto& [selected, refusal] : cases) {
+    std::vector<Path> paths;
+    for (const std::string& name : selected) paths.push_back(folder / name);
+    const auto result = screen_material_paths(paths);
+    EXPECT_EQ(result ? "" : result.error().text(), refusal) << selected.back();
+  }
+}
+
+TEST_F(InputPaths, BecomeMaterials) {
+  const std::vector<Path> paths = {add("照片 %d/1.jpg").parent_path(), add("img10.jpg"),
+                                   add("clip.mp4"), add("img9.png")};
+  add("照片 %d/2.jpg");
+  for (const auto& classify : {classify_input_paths, classify_material_paths}) {
+    const auto materials = classify(paths);
+    ASSERT_TRUE(materials) << materials.error().text();
+    EXPECT_THAT(told(*materials),
+                ElementsAre("folder 照片 %d", "video clip.mp4", "pictures img9.png img10.jpg"));
+    EXPECT_TRUE(classify({})->empty());
+  }
+  EXPECT_EQ(classify_input_paths({add("notes.txt")}).error().text(),
+            "不支持的文件路径：" + (folder / "notes.txt").native());
+  EXPECT_EQ(classify_input_paths({add("images.bin")}).error().text(), kColmap);
+  EXPECT_TRUE(classify_input_paths({"missing"}).error().is_not_found());
+}
+
+TEST_F(InputPaths, OneDroppedPath) {
+  const std::pair<Path, std::string> cases[] = {
+      {folder, "images"},
+      {add("clip.MOV"), "video"},
+      {add("photo.JPEG"), "请拖入包含 JPG、JPEG 或 PNG 的文件夹，不支持单张图片"},
+      {add("model.ply"), "仅支持 MP4/MOV 视频文件或图片文件夹"},
+      {"/dev/null", "仅支持 MP4/MOV 视频文件或图片文件夹"},
+      {folder / "missing", "拖入的素材不存在或无法访问：No such file or directory"},
+  };
+  for (const auto& [path, expected] : cases) {
+    const auto result = classify_dropped_input(path);
+    EXPECT_EQ(result ? name_of(*result) : result.error().detail(), expected) << path;
+  }
+}
+
+TEST_F(InputPaths, OfARequestAreChecked) {
+  const Path clip = add("clip.mp4"), a = add("a.jpg"), b = add("b.jpg"), movie = add("clip.mkv");
+  const auto video = [](const Path& path, std::string id) {
+    return MaterialInput{.id = std::move(id), .source = {VideoFile{path}}};
+  };
+  const auto pictures = [](std::vector<Path> paths) {
+    return MaterialInput{.id = "pictures", .source = {ImageFiles{std::move(paths)}}};
+  };
+  const struct {
+    std::vector<MaterialInput> items;
+    std::string search, paths;  // what find_colmap_model_in_inputs and normalize_input_paths say
+  } cases[] = {
+      {{video(clip, "1"), pictures({a, b})}, "", ""},
+      {{}, kUnsupported, "外部进程执行失败：请输入视频文件或图片文件夹"},
+      {{pictures({a})}, kUnsupported, ""},
+      {{video(clip, "1"), video(clip, "1")}, "", kDuplicate},
+      {{video(clip, "1"), video(folder / "." / "clip.mp4", "2")}, "", kDuplicate},
+      {{pictures({a, a})}, "", kDuplicate},
+      {{video(clip, "")}, "", kDuplicate},
+      {{video(clip, "__source")}, "", kDuplicate},
+      {{video(clip, std::string(129, 'x'))}, "", kDuplicate},
+      {{video(movie, "1")}, "", "不支持的文件路径：" + movie.native()},
+  };
+  for (const auto& [items, search, paths] : cases) {
+    const GenerationInputs inputs{MaterialInputs{items}};
+    const auto searched = find_colmap_model_in_inputs(inputs);
+    EXPECT_EQ(searched ? "" : searched.error().text(), search) << *json::compact_text(inputs);
+    const auto normalized = normalize_input_paths(inputs);
+    EXPECT_EQ(normalized ? "" : normalized.error().text(), paths) << *json::compact_text(inputs);
+  }
+  const GenerationInputs reconstruction{ReconstructionInput{{.model = "m", .images = "i"}}};
+  EXPECT_EQ(find_colmap_model_in_inputs(reconstruction).error().text(), kColmap);
+  EXPECT_EQ(primary_input_path(reconstruction), "m");
+  EXPECT_EQ(primary_input_path({MaterialInputs{{pictures({b, a})}}}), b);
+  EXPECT_EQ(primary_input_path({}), "");
+}
+
+TEST_F(InputPaths, ChangedFilesAreNoticed) {
+  const Path first = add("photos/1.jpg"), second = add("photos/2.jpg");
+  const auto identity = [](auto source) { return *compute_input_identity({source}); };
+  const std::string of_list = identity(ImageFiles{{first, second}});
+  EXPECT_EQ(of_list, identity(ImageFiles{{second, first}}));
+  EXPECT_NE(of_list, identity(ImageFolder{folder / "photos"}));
+  EXPECT_NE(identity(VideoFile{first}), identity(ImageFiles{{first}}));
+
+  MaterialInput item{.id = "1", .source = {ImageFolder{folder / "photos"}}};
+  GenerationInputs inputs{MaterialInputs{{item}}};
+  EXPECT_TRUE(input_changed_error(inputs)) << "never analysed";
+  item.identity = identity(ImageFolder{folder / "photos"});
+  inputs = {MaterialInputs{{item}}};
+  EXPECT_TRUE(input_changed_error(inputs));
+  EXPECT_EQ(list_unchanged_sources(item.source, *item.identity)->size(), 2);
+
+  add("photos/3.jpg");
+  EXPECT_EQ(input_changed_error(inputs).error().detail(),
+            "INPUT_CHANGED: 素材文件已发生变化，请重新分析后再生成");
+  EXPECT_EQ(list_unchanged_sources(item.source, *item.identity).error().detail(), "INPUT_CHANGED");
+}
+
+}  // namespace
+}  // namespace torvane::pipeline

@@ -1,0 +1,90 @@
+#include "pipeline/inputs/material_screening.h"
+
+#include "base/text.h"
+#include "media/image_listing.h"
+#include "platform/files.h"
+
+namespace torvane::pipeline {
+namespace {
+
+constexpr std::string_view kModelFiles[] = {
+    "cameras.bin", "images.bin", "points3D.bin", "rigs.bin", "frames.bin",
+    "cameras.txt", "images.txt", "points3D.txt", "rigs.txt", "frames.txt"};
+// A folder of models has few; a folder of something else may have any number.
+constexpr size_t kMostSubfolders = 256;
+
+bool is_colmap_file(const Path& path) {
+  const std::string name = path.filename();
+  return equal_ignoring_case(path.extension().native(), ".db") ||
+         std::ranges::any_of(kModelFiles,
+                             [&](auto file) { return equal_ignoring_case(name, file); });
+}
+
+bool is_missing(const Error& error) {
+  return error.is_not_found() || error.io_kind() == IoKind::kNotADirectory;
+}
+
+Result<bool> folder_has_colmap_files(const Path& folder) {
+  const auto holds = [&](std::string_view name) -> Result<bool> {
+    const auto status = platform::link_status(folder / name);
+    if (status) return !status->is_folder();
+    if (is_missing(status.error())) return false;
+    return fail(status.error());
+  };
+  for (const std::string_view name : kModelFiles)
+    if (TRY(holds(name))) return true;
+  return holds("database.db");
+}
+
+Result<std::vector<Path>> list_plain_subfolders(const Path& folder) {
+  const auto names = platform::list_folder(folder);
+  if (!names && is_missing(names.error())) return {};
+  if (!names) return fail(names.error());
+  std::vector<Path> subfolders;
+  for (size_t i = 0; i < std::min(names->size(), kMostSubfolders); ++i) {
+    const Path entry = folder / (*names)[i];
+    const auto status = platform::link_status(entry);
+    if (status && status->is_folder()) subfolders.push_back(entry);
+  }
+  return subfolders;
+}
+
+}  // namespace
+
+bool is_supported_video_file(const Path& path) {
+  const std::string extension = lower_ascii(path.extension().native());
+  return extension == ".mp4" || extension == ".mov";
+}
+
+Result<bool> probe_colmap_data(const Path& path) {
+  if (!TRY(platform::file_status(path)).is_folder()) return is_colmap_file(path);
+  std::vector<Path> candidates = {path, path / "sparse"};
+  std::ranges::move(TRY(list_plain_subfolders(path / "sparse")), std::back_inserter(candidates));
+  if (equal_ignoring_case(tidy(path).filename().native(), "sparse"))
+    std::ranges::move(TRY(list_plain_subfolders(path)), std::back_inserter(candidates));
+  for (const Path& folder : candidates)
+    if (TRY(folder_has_colmap_files(folder))) return true;
+  return false;
+}
+
+Result<> screen_material_paths(const std::vector<Path>& paths) {
+  for (const Path& path : paths)
+    if (TRY(probe_colmap_data(path))) return fail(Error::of(Error::Kind::kColmapDisabled));
+
+  const auto unsupported = [] { return fail(Error::of(Error::Kind::kUnsupportedInput)); };
+  size_t single_pictures = 0;
+  for (const Path& path : paths) {
+    if (TRY(platform::file_status(path)).is_folder()) {
+      if (TRY(media::read_dir_sorted(TRY(platform::real_path(path)))).size() < 2)
+        return unsupported();
+    } else if (media::is_supported_image_file(path)) {
+      ++single_pictures;
+    } else if (!is_supported_video_file(path)) {
+      return unsupported();
+    }
+  }
+  if (single_pictures == 1) return unsupported();
+  return {};
+}
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,20 @@
+// Is what the user selected material of a kind that a generation accepts? Looks only at names and
+// kinds of files.
+#pragma once
+
+#include <vector>
+
+#include "base/result.h"
+
+namespace torvane::pipeline {
+
+bool is_supported_video_file(const Path& path);
+
+// The path is a file of a COLMAP reconstruction, or a folder that holds one.
+Result<bool> probe_colmap_data(const Path& path);
+
+// Refuses COLMAP data as kColmapDisabled; a single picture, a folder without two pictures and files
+// of other kinds as kUnsupportedInput.
+Result<> screen_material_paths(const std::vector<Path>& paths);
+
+}  // namespace torvane::pipeline
