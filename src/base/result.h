@@ -21,6 +21,8 @@ inline std::unexpected<Error> fail(std::string message) {
 
 // The value of a Result, or a return from the calling function with its error.
 //   auto info = TRY(probe_video(path));
+// Not in the braces of an aggregate behind other values, T{name, TRY(...)}: GCC doesn't destroy
+// those on the way out. Name the value first.
 #define TRY(expression)                                      \
   __extension__({                                            \
     auto try_result = (expression);                          \

@@ -129,7 +129,8 @@ int milliseconds_until(Clock::time_point time) {
 Result<ProcessTermination> run_child(const ChildProgram& program, const CancelToken& cancel,
                                      const ChildObserver& observer) {
   TRY(cancel.check());
-  Pipe pipes[2] = {TRY(Pipe::make()), TRY(Pipe::make())};
+  Pipe output = TRY(Pipe::make()), errors = TRY(Pipe::make());
+  Pipe pipes[2] = {std::move(output), std::move(errors)};
   const Descriptor cancelled(::eventfd(0, EFD_CLOEXEC));
   if (!cancelled.is_open()) return fail(Error::io(errno));
 

@@ -52,8 +52,8 @@ Result<> run_atomic_publication(const Path& temporary, const Path& destination) 
 Result<DocumentLock> DocumentLock::take(std::mutex& mutex, const Path& lock_file) {
   TRY(platform::create_folders(lock_file.parent_path()));
   std::unique_lock threads(mutex);
-  return DocumentLock{std::move(threads),
-                      TRY(platform::FileLock::take(lock_file, platform::LockWait::kYes))};
+  auto programs = TRY(platform::FileLock::take(lock_file, platform::LockWait::kYes));
+  return DocumentLock{std::move(threads), std::move(programs)};
 }
 
 }  // namespace torvane::project

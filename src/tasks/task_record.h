@@ -15,6 +15,7 @@
 #include "engines/brush_execution.h"
 #include "presets/generation_policy.h"
 #include "process/hardware.h"
+#include "project/creation_intent.h"
 
 namespace torvane::tasks {
 
@@ -60,7 +61,7 @@ struct TaskRecord {
   std::optional<uint32_t> camera_grouping_policy_version;
   std::optional<uint32_t> ba_policy_version;
   std::optional<engines::BrushExecutionOptions> brush_execution_options;
-  std::optional<json::Value> creation_intent;
+  std::optional<project::ProjectCreationIntent> creation_intent;
   uint32_t schema_version = 1;
   Uuid task_id;
   std::optional<Uuid> run_id;  // the latest of the runs

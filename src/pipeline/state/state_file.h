@@ -15,6 +15,7 @@
 #include "pipeline/state/reshoot_state.h"
 #include "presets/generation_policy.h"
 #include "presets/resolution_plan.h"
+#include "project/creation_intent.h"
 
 namespace torvane::pipeline {
 
@@ -25,7 +26,7 @@ struct PipelineStateFile {
   std::optional<uint32_t> ordinary_image_preparation_version;
   std::optional<uint32_t> camera_grouping_policy_version;
   std::optional<uint32_t> ba_policy_version;
-  std::optional<json::Value> creation;
+  std::optional<project::ProjectCreationState> creation;
   std::optional<json::Value> validated_output;
   ArtifactManifestSet artifact_manifests;
   std::optional<InputCheckpoint> inputs;

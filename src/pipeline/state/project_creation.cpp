@@ -1,0 +1,185 @@
+#include "pipeline/state/project_creation.h"
+
+#include "media/image_listing.h"
+#include "media/input_identity.h"
+#include "media/panorama_records.h"
+#include "pipeline/state/run_documents.h"
+#include "platform/random.h"
+#include "project/catalog.h"
+#include "project/document.h"
+#include "project/folders.h"
+#include "project/project_documents.h"
+
+namespace torvane::pipeline {
+namespace {
+
+using project::ProjectCreationIntent;
+using project::ProjectMetadata;
+using project::ProjectPaths;
+
+std::unexpected<Error> binding_mismatch() { return fail("Project creation binding mismatch"); }
+
+bool is_free(const Path& folder) {
+  if (!platform::path_exists(folder)) return true;
+  const auto names = platform::list_folder(folder);
+  return names && names->empty();
+}
+
+ProjectMetadata first_metadata(const NewProject& project, const ProjectPaths& paths) {
+  ProjectMetadata metadata;
+  metadata.app_id = project::kAppId;
+  metadata.id = paths.id;
+  metadata.workspace_task_id = project.intent ? project.intent->task_id : project.workspace_task_id;
+  metadata.name = project.name;
+  metadata.created_at = std::chrono::floor<std::chrono::milliseconds>(now());
+  metadata.source_path = project.source_path;
+  metadata.input_type = project.input_type;
+  metadata.quality = project.quality;
+  metadata.project_path = paths.root;
+  return metadata;
+}
+
+void complete_first_state(PipelineStateFile& state, const NewProject& project) {
+  state.stage = PipelineStage::kCreated;
+  state.preset = project.quality;
+  state.input_type = project.input_type;
+  if (!project.intent) return;
+  const ProjectCreationIntent& intent = *project.intent;
+  state.creation = project::ProjectCreationState{.intent = intent};
+  state.ordinary_image_preparation_version = intent.ordinary_image_preparation_version;
+  state.camera_grouping_policy_version = intent.camera_grouping_policy_version;
+  state.ba_policy_version = intent.ba_policy_version;
+  state.brush_training.execution_options = intent.brush_execution_options;
+}
+
+// A project that is bound to its task may have finished stages already.
+bool is_ready(const ProjectPaths& paths) {
+  const auto state = load_pipeline_state(paths);
+  return state && state->creation && state->creation->ready;
+}
+
+Result<> create_folders(const ProjectPaths& paths) {
+  for (const Path* folder :
+       {&paths.source_dir, &paths.frames_dir, &paths.colmap_frames_dir, &paths.masks_dir,
+        &paths.colmap_dir, &paths.brush_dir, &paths.logs_dir})
+    TRY(platform::create_folders(*folder));
+  return {};
+}
+
+// Puts what the project needs of its own into the new folder, before any document tells of it.
+using FillFolder = std::function<Result<>(const ProjectPaths&, NewProject&)>;
+
+Result<CreatedProject> create(NewProject project, PipelineStateFile state, const FillFolder& fill) {
+  std::optional<ProjectMetadata> earlier;
+  Uuid id = platform::random_uuid(), marker = id;
+  Path folder;
+  if (project.intent) {
+    earlier = TRY(adopt_project_creation(*project.intent));
+    id = project.intent->project_id;
+    marker = project.intent->intent_id;
+    folder = project.intent->project_path;
+  } else {
+    folder = project.folder
+                 ? *project.folder
+                 : project::unique_child_path(project.projects_root, project.folder_name);
+  }
+  const ProjectPaths paths = project::build_project_paths(id, folder);
+
+  if (!earlier) {
+    if (platform::path_exists(paths.project_file) && !project.intent) return binding_mismatch();
+    TRY(project::prepare_project_directory(folder, marker));
+    TRY(create_folders(paths));
+    if (fill) TRY(fill(paths, project));
+  }
+  const ProjectMetadata metadata = earlier ? *earlier : first_metadata(project, paths);
+  if (!earlier || !is_ready(paths)) {
+    complete_first_state(state, project);
+    TRY(project::save_project_metadata(paths, metadata));
+    TRY(save_pipeline_state(paths, state));
+  }
+  TRY(platform::remove_file(project::creation_marker(folder, marker)));
+
+  if (project.register_in_catalog && !project.intent && !project.folder)
+    TRY(project::upsert_indexed_project(id, folder));
+  return CreatedProject{paths, metadata, earlier.has_value()};
+}
+
+Result<> copy_images(const std::vector<Path>& images, const ProjectPaths& paths,
+                     const CancelToken& cancel) {
+  const Path folder = paths.source_dir / "images";
+  TRY(platform::create_folders(folder));
+  std::map<std::string, media::OriginalImageIdentity> origins;
+  for (size_t i = 0; i < images.size(); ++i) {
+    const std::string name = fmt::format("{:06}_{}", i + 1, images[i].filename().native());
+    const auto original = TRY(platform::file_status(images[i]));
+    TRY(platform::remove_file(folder / name));  // what an earlier attempt has left, maybe in part
+    TRY(platform::copy_new(images[i], folder / name, cancel));
+    origins[name] = {
+        .path = images[i],
+        .size = original.size,
+        .modified_nanos = std::to_string(original.modified.time_since_epoch().count())};
+  }
+  return project::save_json_document(paths.source_dir / "image-origins.json", origins);
+}
+
+}  // namespace
+
+Result<std::optional<ProjectMetadata>> adopt_project_creation(const ProjectCreationIntent& intent) {
+  const ProjectPaths paths = project::build_project_paths(intent.project_id, intent.project_path);
+  if (is_free(paths.root)) return std::nullopt;
+  const auto state = load_pipeline_state(paths);
+  if (state && state->creation && state->creation->intent.same_creation(intent)) {
+    if (auto metadata = project::read_verified_metadata(paths.root, paths.id))
+      return std::move(*metadata);
+  }
+  if (platform::path_exists(project::creation_marker(paths.root, intent.intent_id)))
+    return std::nullopt;
+  return binding_mismatch();
+}
+
+Result<CreatedProject> create_project_folder(const NewProject& project, PipelineStateFile state) {
+  return create(project, std::move(state), {});
+}
+
+Result<CreatedProject> create_project_from_source(
+    const ProjectSource& source, NewProject project, PipelineStateFile state,
+    const CancelToken& cancel, const std::function<void(uint64_t, uint64_t)>& progress) {
+  const bool picked = !source.image_files.empty();
+  const bool folder = !picked && TRY(platform::file_status(source.input_path)).is_folder();
+  if (!picked && !folder && !platform::is_file(source.input_path))
+    return fail(Error::unsupported_path(source.input_path));
+
+  std::string identity;
+  if (picked || folder) {
+    const std::vector<Path> images =
+        picked ? source.image_files : TRY(media::read_dir_sorted(source.input_path));
+    if (progress) progress(0, images.size());
+    const auto sequence =
+        TRY(media::inspect_image_sequence(images, media::SequenceSizes::kSame, cancel));
+    if (progress) progress(images.size(), images.size());
+    state.image_sequence = sequence.info;
+  }
+  if (source.source_identity) {
+    const std::string found =
+        folder   ? TRY(media::compute_image_folder_identity(source.input_path))
+        : picked ? TRY(media::compute_files_identity("images", source.image_files))
+                 : TRY(media::compute_files_identity("video", {source.input_path}));
+    if (found != *source.source_identity) return fail(media::material_changed_error());
+  }
+
+  project.input_type = picked || folder ? ProjectInputType::kImages : ProjectInputType::kVideo;
+  project.source_path = source.input_path;
+  if (project.name.empty()) {
+    const Path named = tidy(source.input_path);
+    project.name = picked ? "images" : shown(folder ? named.filename() : named.stem());
+  }
+  project.folder_name = local_time_name(now()) + '_' + project::project_folder_name(project.name);
+  if (!picked) return create(std::move(project), std::move(state), {});
+  return create(std::move(project), std::move(state),
+                [&](const ProjectPaths& paths, NewProject& made) -> Result<> {
+                  made.source_path = paths.source_dir / "images";
+                  return copy_images(source.image_files, paths, cancel);
+                });
+}
+
+}  // namespace torvane::pipeline

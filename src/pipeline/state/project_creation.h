@@ -1,0 +1,58 @@
+// A new project: its folder, project.json and the first state.json.
+//
+// Creation may stop at any point, be it by a crash. A marker in the folder tells until the end that
+// the folder is ours and not complete. Started again with the same intent, the creation goes on in
+// the same folder; anything else that stands there is left alone.
+#pragma once
+
+#include "media/image_sequence.h"
+#include "pipeline/state/state_file.h"
+#include "project/creation_intent.h"
+#include "project/project_metadata.h"
+#include "project/project_paths.h"
+
+namespace torvane::pipeline {
+
+struct NewProject {
+  std::string name;         // as shown
+  std::string folder_name;  // in the projects root, unless the intent or `folder` says where
+  std::optional<Path> source_path;
+  ProjectInputType input_type = ProjectInputType::kVideo;
+  Quality quality = Quality::kFast;
+  Path projects_root;
+  std::optional<project::ProjectCreationIntent> intent;
+  std::optional<Path> folder;
+  std::optional<Uuid> workspace_task_id;  // the intent's comes first
+  // A project with an intent joins the catalog only when it is bound to its task.
+  bool register_in_catalog = false;
+};
+
+struct CreatedProject {
+  project::ProjectPaths paths;
+  project::ProjectMetadata metadata;
+  bool adopted = false;  // an earlier attempt had made it already
+};
+
+// What an earlier attempt has completed; nothing when the folder is free to be filled. Fails with
+// "Project creation binding mismatch" when something else is there.
+Result<std::optional<project::ProjectMetadata>> adopt_project_creation(
+    const project::ProjectCreationIntent& intent);
+
+// The state holds what the caller knows of the run; what follows from the project is filled in.
+Result<CreatedProject> create_project_folder(const NewProject& project, PipelineStateFile state);
+
+struct ProjectSource {
+  Path input_path;                             // a video or a folder of images, absolute
+  std::vector<Path> image_files;               // instead of a folder: images picked by hand
+  std::optional<std::string> source_identity;  // of the input that the user has confirmed
+};
+
+// The same for a video or images, after a look at them. Name, source path, input type and, without
+// one, the folder's name come from the source. Images picked by hand are copied into the project;
+// everything else is used where it lies.
+Result<CreatedProject> create_project_from_source(
+    const ProjectSource& source, NewProject project, PipelineStateFile state,
+    const CancelToken& cancel = {},
+    const std::function<void(uint64_t done, uint64_t total)>& progress = {});
+
+}  // namespace torvane::pipeline

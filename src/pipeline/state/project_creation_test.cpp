@@ -1,0 +1,143 @@
+#include "pipeline/state/project_creation.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/ptrace.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+
+#include "pipeline/state/run_documents.h"
+#include "platform/random.h"
+#include "platform/temporary_folder.h"
+#include "project/catalog.h"
+#include "project/project_documents.h"
+
+namespace torvane::pipeline {
+namespace {
+
+using testing::ElementsAre;
+using testing::SizeIs;
+
+class ProjectCreation : public testing::Test {
+ protected:
+  ProjectCreation() {
+    setenv("XDG_DATA_HOME", (temporary.path() / "data").c_str(), 1);
+    const Uuid task = platform::random_uuid();
+    project.name = "Garden Walk";
+    project.projects_root = root;
+    project.intent = project::ProjectCreationIntent{.camera_grouping_policy_version = 2,
+                                                    .intent_id = task,
+                                                    .project_id = platform::random_uuid(),
+                                                    .task_id = task,
+                                                    .creating_run_id = platform::random_uuid(),
+                                                    .project_path = root / "project-1",
+                                                    .request_identity = "{}"};
+  }
+  platform::TemporaryFolder temporary;
+  const Path root = temporary.path() / "projects";
+  NewProject project;
+};
+
+// Runs the work in a process that is killed before its system call of this number. False when the
+// work has ended before.
+bool killed_before_call(int number, const std::function<void()>& work) {
+  const pid_t child = ::fork();
+  if (child == 0) {
+    ::ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
+    ::raise(SIGSTOP);
+    work();
+    _exit(0);
+  }
+  int status = 0;
+  ::waitpid(child, &status, 0);
+  for (int stop = 0; WIFSTOPPED(status); ++stop) {
+    if (stop == 2 * number) {  // each call stops the process before and after
+      ::kill(child, SIGKILL);
+      ::waitpid(child, &status, 0);
+      return true;
+    }
+    ::ptrace(PTRACE_SYSCALL, child, nullptr, nullptr);
+    ::waitpid(child, &status, 0);
+  }
+  return false;
+}
+
+TEST_F(ProjectCreation, EndsInOneProjectWhereverItWasInterrupted) {
+  std::set<std::vector<std::string>> interrupted;  // what the folder held
+  int calls = 0;
+  while (killed_before_call(++calls, [&] { (void)create_project_folder(project, {}); })) {
+    const Path folder = project.intent->project_path;
+    interrupted.insert(platform::list_folder(folder).value_or(std::vector<std::string>()));
+
+    const auto created = create_project_folder(project, {});
+    ASSERT_TRUE(created) << "call " << calls << ": " << created.error().text();
+    ASSERT_THAT(*platform::list_folder(root), ElementsAre("project-1"));
+    ASSERT_EQ(project::read_verified_metadata(folder, project.intent->project_id)->name,
+              "Garden Walk");
+    ASSERT_EQ(load_pipeline_state(created->paths)->creation->intent.task_id,
+              project.intent->task_id);
+    ASSERT_FALSE(platform::path_exists(folder / (".creation-" + project.intent->intent_id.text())));
+    const auto again = create_project_folder(project, {});
+    ASSERT_TRUE(again && again->adopted);
+    ASSERT_EQ(again->metadata.created_at, created->metadata.created_at);
+    ASSERT_TRUE(platform::remove_tree(root));
+  }
+  if (calls == 1) GTEST_SKIP() << "this machine allows no tracing";
+  EXPECT_GT(interrupted.size(), 8u) << "folders, documents and marker come one after the other";
+}
+
+TEST_F(ProjectCreation, LeavesAloneWhatOthersHavePutThere) {
+  const Path folder = project.intent->project_path;
+  ASSERT_TRUE(platform::create_folders(folder));
+  ASSERT_TRUE(platform::write_new_file(folder / "photo.jpg", "x"));
+  EXPECT_EQ(create_project_folder(project, {}).error().detail(),
+            "Project creation binding mismatch");
+  EXPECT_THAT(*platform::list_folder(folder), ElementsAre("photo.jpg"));
+
+  ASSERT_TRUE(platform::remove_tree(folder));
+  ASSERT_TRUE(create_project_folder(project, {}));
+  project.intent->request_identity = "{\"quality\":\"high\"}";
+  EXPECT_FALSE(create_project_folder(project, {})) << "the project of another request";
+  project.intent.reset();
+  project.folder = folder;
+  EXPECT_FALSE(create_project_folder(project, {})) << "a second project in one folder";
+}
+
+TEST_F(ProjectCreation, KeepsFinishedStagesOfABoundProject) {
+  const auto created = create_project_folder(project, {});
+  PipelineStateFile state = *load_pipeline_state(created->paths);
+  EXPECT_EQ(state.camera_grouping_policy_version, 2u);
+  state.creation->ready = true;
+  state.features_complete = true;
+  ASSERT_TRUE(save_pipeline_state(created->paths, state));
+  EXPECT_TRUE(create_project_folder(project, {})->adopted);
+  EXPECT_TRUE(load_pipeline_state(created->paths)->features_complete);
+}
+
+TEST_F(ProjectCreation, StartsFromAVideoOrPictures) {
+  const Path video = temporary.path() / "Garden: Walk.mp4";
+  ASSERT_TRUE(platform::write_new_file(video, "x"));
+  project.intent.reset();
+  project.name.clear();
+  project.register_in_catalog = true;
+  const auto made = create_project_from_source({.input_path = video}, project, {});
+  ASSERT_TRUE(made) << made.error().text();
+  EXPECT_EQ(made->metadata.name, "Garden: Walk");
+  EXPECT_TRUE(made->paths.root.native().ends_with("_Garden_ Walk"));
+  EXPECT_EQ(made->metadata.source_path, video) << "used where it lies";
+  EXPECT_EQ(project::find_index_entry(made->metadata.id)->path, made->paths.root);
+
+  const auto refused = [&](const ProjectSource& source) {
+    return create_project_from_source(source, project, {}).error();
+  };
+  EXPECT_TRUE(refused({.input_path = video.native() + "x"}).is_not_found());
+  EXPECT_EQ(refused({.input_path = "/dev/null"}).kind(), Error::Kind::kUnsupportedPath);
+  EXPECT_EQ(refused({.input_path = video, .source_identity = "x"}).detail(),
+            "素材文件已发生变化，请重新分析后再生成");
+  EXPECT_THAT(*platform::list_folder(root), SizeIs(1));
+}
+
+}  // namespace
+}  // namespace torvane::pipeline

@@ -1,0 +1,93 @@
+#include "base/log.h"
+#include "pipeline/state/project_summary.h"
+#include "platform/files.h"
+#include "project/app_settings.h"
+#include "project/catalog.h"
+#include "project/document.h"
+
+namespace torvane::pipeline {
+namespace {
+
+using project::IndexedProject;
+using project::ProjectIndexEntry;
+using project::ProjectMetadata;
+
+// Entries that can't be read are passed over: their drive may be back tomorrow.
+std::vector<IndexedProject> read_catalog(const std::vector<ProjectIndexEntry>& entries) {
+  std::vector<IndexedProject> projects;
+  for (const auto& [id, folder] : entries) {
+    auto metadata = project::read_verified_metadata(folder, id);
+    if (metadata) {
+      projects.push_back({folder, id, std::move(*metadata)});
+    } else if (platform::is_folder(folder)) {
+      log::warning("project", "Cannot read {}: {}", shown(folder), metadata.error().text());
+    }
+  }
+  return projects;
+}
+
+// The projects directly in the projects root that were made by this application.
+std::vector<IndexedProject> scan_projects_root(const Path& root) {
+  std::vector<IndexedProject> found;
+  const auto names = platform::list_folder(root);
+  if (!names) return found;
+  for (const std::string& name : *names) {
+    const Path folder = root / name;
+    const auto status = platform::link_status(folder);
+    if (name.starts_with('.') || !status || !status->is_folder()) continue;
+    auto metadata = project::load_json_document<ProjectMetadata>(folder / "project.json");
+    if (!metadata || (metadata->app_id != project::kAppId && metadata->id.text() != name)) continue;
+    found.push_back({folder, metadata->id, std::move(*metadata)});
+  }
+  return found;
+}
+
+// Enters the project unless the catalog knows it in a place that exists. True when it did.
+bool enter(std::vector<ProjectIndexEntry>& entries, const IndexedProject& project) {
+  const auto known = std::ranges::find(entries, project.id, &ProjectIndexEntry::id);
+  if (known == entries.end()) {
+    entries.push_back({project.id, project.folder});
+  } else if (platform::is_folder(known->path)) {
+    return false;
+  } else {
+    known->path = project.folder;
+  }
+  return true;
+}
+
+Time newest(const ProjectSummary& summary) {
+  return summary.completed_at.value_or(summary.created_at);
+}
+
+}  // namespace
+
+Result<ProjectOverview> build_project_overview() {
+  const project::AppSettings settings = TRY(project::load_app_settings());
+  std::vector<ProjectIndexEntry> entries = TRY(project::load_project_index());
+  std::vector<IndexedProject> projects = read_catalog(entries);
+
+  std::vector<IndexedProject> joined;
+  for (IndexedProject& found : scan_projects_root(settings.projects_root)) {
+    if (build_project_summary(found.metadata, found.folder) && enter(entries, found))
+      joined.push_back(std::move(found));
+  }
+  if (!joined.empty()) {
+    const auto saved = project::update_project_index([&](std::vector<ProjectIndexEntry>& current) {
+      bool changed = false;
+      for (const IndexedProject& project : joined) changed |= enter(current, project);
+      return changed;
+    });
+    if (!saved) log::warning("project", "Cannot save the catalog: {}", saved.error().text());
+    projects = read_catalog(entries);
+  }
+
+  ProjectOverview overview = {settings.projects_root, settings.planner_enabled, {}};
+  for (const IndexedProject& project : projects) {
+    if (auto summary = build_project_summary(project.metadata, project.folder))
+      overview.projects.push_back(std::move(*summary));
+  }
+  std::ranges::stable_sort(overview.projects, std::greater(), newest);
+  return overview;
+}
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,44 @@
+#include "pipeline/state/run_documents.h"
+
+#include "project/document.h"
+
+namespace torvane::pipeline {
+
+Result<PipelineStateFile> load_pipeline_state(const project::ProjectPaths& paths) {
+  return project::load_json_document<PipelineStateFile>(paths.state_file);
+}
+
+Result<> save_pipeline_state(const project::ProjectPaths& paths, const PipelineStateFile& state,
+                             const std::function<void()>& saved) {
+  TRY(project::save_json_document(paths.state_file, state));
+  if (saved) saved();
+  return {};
+}
+
+Result<> save_training_state(const project::ProjectPaths& paths, const PipelineStateFile& state) {
+  const auto saved = save_pipeline_state(paths, state);
+  if (saved) return saved;
+  return fail(saved.error().with_io_context(
+      "training_preparation_operation=save_training_state\npath_role=project_state"));
+}
+
+Error attach_terminal_failure(const Error& primary, TerminalWrite write, const Error& secondary) {
+  const bool unparsable = secondary.kind() == Error::Kind::kUnparsableOutput;
+  const IoKind kind =
+      unparsable ? IoKind::kInvalidData : secondary.io_kind().value_or(IoKind::kOther);
+  const auto number = secondary.os_error();
+  std::string lines = fmt::format(
+      "Terminal record persistence failed\n"
+      "terminal_save_operation={}\n"
+      "path_role={}\n"
+      "secondary_error_kind={}\n"
+      "secondary_os_error={}",
+      write == TerminalWrite::kState ? "write_terminal_state" : "write_terminal_metadata",
+      write == TerminalWrite::kState ? "project_state" : "project_metadata", name_of(kind),
+      number ? std::to_string(*number) : "none");
+  if (unparsable)
+    lines += fmt::format("\njson_line={}\njson_column={}", secondary.line(), secondary.column());
+  return primary.with_context(lines);
+}
+
+}  // namespace torvane::pipeline

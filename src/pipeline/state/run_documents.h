@@ -1,0 +1,23 @@
+// The two documents of its project that a run keeps in memory and writes as it goes on.
+#pragma once
+
+#include "pipeline/state/state_file.h"
+#include "project/project_paths.h"
+
+namespace torvane::pipeline {
+
+Result<PipelineStateFile> load_pipeline_state(const project::ProjectPaths& paths);
+
+// `saved` is called once the state is on the disk.
+Result<> save_pipeline_state(const project::ProjectPaths& paths, const PipelineStateFile& state,
+                             const std::function<void()>& saved = {});
+// Says in a failure that the training could not be prepared.
+Result<> save_training_state(const project::ProjectPaths& paths, const PipelineStateFile& state);
+
+enum class TerminalWrite { kState, kMetadata };
+
+// When saving the end of a failed run fails too, the run's own error stays the result and only
+// tells of the other one.
+Error attach_terminal_failure(const Error& primary, TerminalWrite write, const Error& secondary);
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,51 @@
+#include "pipeline/state/runtime_history.h"
+
+#include "pipeline/state/run_documents.h"
+#include "project/catalog.h"
+#include "project/project_documents.h"
+
+namespace torvane::pipeline {
+namespace {
+
+uint64_t frame_count(const project::ProjectMetadata& metadata, const PipelineStateFile& state) {
+  if (metadata.output) return metadata.output->input_images;
+  return state.frames ? state.frames->extracted_frames.value_or(0) : 0;
+}
+
+uint32_t working_width(const PipelineStateFile& state) {
+  if (state.resolution_plan) return state.resolution_plan->working_width;
+  if (state.video) return state.video->width;
+  return state.image_sequence ? state.image_sequence->width : 0;
+}
+
+std::optional<BrushTrainingProfile> trainer_profile(const PipelineStateFile& state) {
+  const engines::BrushTrainingCheckpoint& training = state.brush_training;
+  if (training.resolved) return training.resolved->profile;
+  if (training.initial_resolved) return training.initial_resolved->profile;
+  return std::nullopt;
+}
+
+}  // namespace
+
+Result<std::vector<FinishedRun>> collect_runtime_history() {
+  const auto entries = TRY(project::load_project_index());
+  std::vector<FinishedRun> runs;
+  for (const auto& [id, folder] : entries) {
+    const auto metadata = project::read_verified_metadata(folder, id);
+    if (!metadata || metadata->status != ProjectSummaryStatus::kCompleted || metadata->imported ||
+        metadata->reshoot || !metadata->duration_ms)
+      continue;
+    const auto state = load_pipeline_state(project::build_project_paths(id, folder));
+    if (!state) continue;
+    runs.push_back({.from_images = metadata->input_type == ProjectInputType::kImages,
+                    .quality = metadata->quality,
+                    .frame_count = frame_count(*metadata, *state),
+                    .duration_ms = *metadata->duration_ms,
+                    .working_width = working_width(*state),
+                    .profile = trainer_profile(*state),
+                    .calibration_key = state->resolution_policy_version});
+  }
+  return runs;
+}
+
+}  // namespace torvane::pipeline

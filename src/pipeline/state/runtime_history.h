@@ -1,0 +1,22 @@
+// How long finished generations took on this machine, for estimates of new ones.
+#pragma once
+
+#include "base/enumerations.h"
+#include "base/result.h"
+
+namespace torvane::pipeline {
+
+struct FinishedRun {
+  bool from_images = false;
+  Quality quality = Quality::kFast;
+  uint64_t frame_count = 0;
+  uint64_t duration_ms = 0;
+  uint32_t working_width = 0;
+  std::optional<BrushTrainingProfile> profile;
+  std::optional<uint32_t> calibration_key;  // only runs under the same planner compare
+};
+
+// Without imports and reshoots: they reuse work. Projects that can't be read are passed over.
+Result<std::vector<FinishedRun>> collect_runtime_history();
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,68 @@
+#include "project/project_model.h"
+
+#include "platform/files.h"
+
+namespace torvane::project {
+namespace {
+
+// The folder is the user's to fill, so a link in it may lead anywhere.
+bool is_file_inside(const Path& path, const Path& folder) {
+  const auto real = platform::real_path(path), root = platform::real_path(folder);
+  return real && root && is_inside(*real, *root) && platform::is_file(*real);
+}
+
+uint64_t milliseconds(Time time) {
+  return std::chrono::floor<std::chrono::milliseconds>(time).time_since_epoch().count();
+}
+
+}  // namespace
+
+bool is_used_in_place(const ProjectMetadata& metadata) {
+  return metadata.imported && !metadata.imported->canonical_model_path;
+}
+
+Path project_final_ply_path(const Path& folder, const ProjectMetadata& metadata) {
+  if (is_used_in_place(metadata)) return metadata.imported->source_model_path;
+  if (metadata.imported) return folder / *metadata.imported->canonical_model_path;
+  if (metadata.output && !metadata.output->final_ply.empty()) {
+    const Path recorded = folder / metadata.output->final_ply;
+    if (is_inside(recorded, folder)) return recorded;
+  }
+  const Path usual = folder / "final.ply", older = folder / "output/final.ply";
+  return !platform::path_exists(usual) && platform::path_exists(older) ? older : usual;
+}
+
+bool model_agrees_with_record(const Path& folder, const ProjectMetadata& metadata) {
+  const auto status = platform::file_status(project_final_ply_path(folder, metadata));
+  return status && status->is_regular() &&
+         (!metadata.output || status->size == metadata.output->file_size);
+}
+
+bool external_source_is_unchanged(const ImportedProjectProvenance& imported) {
+  const ExternalFileFingerprint& recorded = imported.source_fingerprint;
+  const auto status = platform::file_status(imported.source_model_path);
+  return status && status->is_regular() && status->size == recorded.file_size &&
+         (!recorded.modified_ms || milliseconds(status->modified) == *recorded.modified_ms);
+}
+
+Result<PreviewModel> resolve_preview_model(const Uuid& id) {
+  auto project = TRY(load_indexed_project(id));
+  const ProjectMetadata& metadata = project.metadata;
+  if (metadata.status != ProjectSummaryStatus::kCompleted) return fail("只有已完成的项目可以预览");
+
+  const Path model = project_final_ply_path(project.folder, metadata);
+  std::optional<ExternalSource> external;
+  if (is_used_in_place(metadata)) {
+    const ExternalFileFingerprint& recorded = metadata.imported->source_fingerprint;
+    if (!external_source_is_unchanged(*metadata.imported))
+      return fail("外部 Gaussian 源文件不可用或已发生变化，请重新定位文件");
+    external = ExternalSource{model, recorded.file_size, recorded.modified_ms};
+  } else {
+    if (!is_file_inside(model, project.folder)) return fail("项目模型路径无效");
+    if (!model_agrees_with_record(project.folder, metadata))
+      return fail(std::string(kModelDiffersText));
+  }
+  return PreviewModel{project.folder, model, std::move(project.metadata), std::move(external)};
+}
+
+}  // namespace torvane::project

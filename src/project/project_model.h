@@ -1,0 +1,36 @@
+// Where a project's finished model lies, and whether it still is the one that was recorded.
+#pragma once
+
+#include "project/project_documents.h"
+
+namespace torvane::project {
+
+// What a finished project is told to be when its model is not the recorded one.
+inline constexpr std::string_view kModelDiffersText =
+    "完成记录与 final.ply 不一致，可以继续任务以修复结果";
+
+// Whether the file exists or not. Holds also after the project's folder was moved or copied.
+Path project_final_ply_path(const Path& folder, const ProjectMetadata& metadata);
+
+// Looks at the size only, which is quick enough for long lists.
+bool model_agrees_with_record(const Path& folder, const ProjectMetadata& metadata);
+
+// For an imported model that is used where the user keeps it.
+bool is_used_in_place(const ProjectMetadata& metadata);
+bool external_source_is_unchanged(const ImportedProjectProvenance& imported);
+
+struct ExternalSource {
+  Path path;
+  uint64_t size = 0;
+  std::optional<uint64_t> modified_ms;
+};
+struct PreviewModel {
+  Path folder;
+  Path model;
+  ProjectMetadata metadata;
+  std::optional<ExternalSource> external_source;
+};
+// The model for preview, edits and exports.
+Result<PreviewModel> resolve_preview_model(const Uuid& id);
+
+}  // namespace torvane::project
