@@ -4,18 +4,24 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 
 #include "base/cancel_token.h"
+#include "base/enumerations.h"
 #include "process/process_event.h"
 
 namespace torvane::process {
 
-// How far the current step is. Where nobody knows the total, it is 0.
+// What a step says while it works. Only what is set has changed.
 struct StepProgress {
+  std::optional<PipelineStage> stage;  // a stage begins, or the message belongs to it
+  std::optional<float> fraction;       // of the stage, 0 to 1
+  std::string message;                 // for the user
+  // What is counted, where something is: "frames", "images", "steps". The total is 0 when unknown.
   uint64_t current = 0;
   uint64_t total = 0;
-  std::string unit;  // "frames", "images", "steps"
+  std::string unit;
 };
 
 struct RunContext {

@@ -1,0 +1,28 @@
+// What ffprobe finds out about a video.
+#pragma once
+
+#include <optional>
+
+#include "engines/engine_paths.h"
+#include "engines/video_info.h"
+#include "process/run_context.h"
+
+namespace torvane::engines {
+
+struct VideoProbe {
+  VideoInfo info;
+  json::Value report;  // all that ffprobe said
+};
+
+// Fails with UnsupportedPath for what is no regular file, and with InvalidVideo when a run could
+// not work with the video.
+Result<VideoProbe> probe_media(const EnginePaths& engines, const Path& video,
+                               process::RunContext& run, const std::optional<Path>& log_path = {});
+Result<VideoInfo> probe_video_info(const EnginePaths& engines, const Path& video,
+                                   process::RunContext& run,
+                                   const std::optional<Path>& log_path = {});
+
+// The facts in ffprobe's report, a JSON document.
+Result<VideoInfo> validate_video_info(std::string_view report);
+
+}  // namespace torvane::engines

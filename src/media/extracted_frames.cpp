@@ -1,0 +1,106 @@
+#include "media/extracted_frames.h"
+
+#include "base/text.h"
+#include "base/threads.h"
+#include "media/image_listing.h"
+#include "media/transparency.h"
+#include "media/working_files.h"
+#include "platform/files.h"
+
+namespace torvane::media {
+namespace {
+
+std::set<std::string> names_of(const std::vector<Path>& files) {
+  std::set<std::string> names;
+  for (const Path& file : files) names.insert(file.filename().native());
+  return names;
+}
+
+Result<> check_not_empty(const Path& file, std::string_view problem) {
+  if (TRY(platform::file_status(file)).size != 0) return {};
+  return fail(Error::io(IoKind::kInvalidData, fmt::format("{}: {}", problem, shown(file))));
+}
+
+Result<PictureSize> picture_size(const Path& file) {
+  const PictureHeader header = read_picture_header(file);
+  if (header.size != PictureSize()) return header.size;
+  return fail(header.failure.value_or(
+      Error::io(IoKind::kInvalidData, "picture has no size: " + shown(file))));
+}
+
+}  // namespace
+
+Result<> refuse_folders_with_images(const std::vector<Path>& folders) {
+  for (const Path& folder : folders) {
+    if (!platform::file_status(folder)) continue;
+    for (const std::string& name : TRY(platform::list_folder(folder))) {
+      if (!is_supported_image_file(folder / name)) continue;
+      return fail(
+          fmt::format("输出目录 {} 中已有图像；为避免混用残缺结果，任务已停止", shown(folder)));
+    }
+  }
+  return {};
+}
+
+Result<std::vector<Path>> files_with_extension(const Path& folder, std::string_view extension) {
+  std::vector<Path> files;
+  for (const std::string& name : TRY(platform::list_folder(folder))) {
+    const Path file = folder / name;
+    if (equal_ignoring_case(file.extension().native(), extension) && platform::is_file(file))
+      files.push_back(file);
+  }
+  return files;
+}
+
+Result<> link_or_copy_images(const Path& frames, const Path& colmap_images,
+                             const CancelToken& cancel) {
+  TRY(platform::create_folders(colmap_images));
+  for (const std::string& name : TRY(platform::list_folder(frames))) {
+    TRY(cancel.check());
+    if (is_supported_image_file(frames / name))
+      TRY(place_file(frames / name, colmap_images / name, cancel));
+  }
+  return {};
+}
+
+Result<ExtractedFrames> verify_extracted_frames(const WorkingImages& images, bool alpha,
+                                                const CancelToken& cancel) {
+  const std::string_view extension = alpha ? ".png" : ".jpg";
+  const std::vector<Path> frames = TRY(files_with_extension(images.frames, extension));
+  if (frames.empty()) return fail("FFmpeg 未输出任何画面");
+  const std::vector<Path> copies = TRY(files_with_extension(images.colmap_images, extension));
+  if (names_of(frames) != names_of(copies)) {
+    return fail(fmt::format("COLMAP 专用图片不完整：原始帧 {} 张，COLMAP 图片 {} 张", frames.size(),
+                            copies.size()));
+  }
+  if (alpha) {
+    const std::set<std::string> masks = names_of(TRY(files_with_extension(images.masks, ".png")));
+    const bool complete = std::ranges::all_of(frames, [&](const Path& frame) {
+      return masks.contains(mask_path(images.masks, frame).filename());
+    });
+    if (masks.size() != frames.size() || !complete) {
+      return fail(fmt::format("透明画面与 Alpha Mask 不完整：画面 {} 张，Mask {} 张", frames.size(),
+                              masks.size()));
+    }
+  }
+
+  const PictureSize size = TRY(picture_size(frames.front()));
+  TRY(parallel_for(frames.size(), cancel, [&](size_t i) -> Result<> {
+    const Path& frame = frames[i];
+    const Path copy = images.colmap_images / frame.filename();
+    TRY(check_not_empty(frame, "prepared image is empty"));
+    TRY(check_not_empty(copy, "prepared image is empty"));
+    if (TRY(picture_size(frame)) != size) {
+      return fail(Error::io(IoKind::kInvalidData, "extracted frame dimensions are inconsistent"));
+    }
+    TRY(verify_colmap_image_matches_prepared_frame(frame, copy));
+    if (!alpha) return {};
+    const Path mask = mask_path(images.masks, frame);
+    TRY(check_not_empty(mask, "alpha mask is empty"));
+    TRY(validate_colmap_mask(mask, size));
+    return {};
+  }));
+  return ExtractedFrames{.count = frames.size(), .size = size, .masks = alpha};
+}
+
+}  // namespace torvane::media

@@ -1,0 +1,206 @@
+#include "media/frame_extraction.h"
+
+#include "media/ffmpeg_arguments.h"
+#include "media/frame_map.h"
+#include "media/frame_selection.h"
+#include "media/frame_statistics.h"
+#include "platform/files.h"
+#include "platform/random.h"
+#include "process/engine_process.h"
+
+namespace torvane::media {
+namespace {
+
+constexpr size_t kOutputTail = 1 << 16;
+
+// Where ffmpeg works. It is gone with the object, whatever is left in it.
+class WorkFolder {
+ public:
+  static Result<WorkFolder> make(const WorkingImages& target, bool alpha) {
+    WorkFolder folder(target.frames.parent_path() /
+                      (".extraction-" + platform::random_uuid().text()));
+    TRY(platform::create_folders(folder.images_.frames));
+    if (alpha) TRY(platform::create_folders(folder.images_.masks));
+    return folder;
+  }
+  WorkFolder(WorkFolder&& other) noexcept
+      : root_(std::exchange(other.root_, {})), images_(std::move(other.images_)) {}
+  ~WorkFolder() {
+    if (!root_.empty()) (void)platform::remove_tree(root_);
+  }
+
+  const WorkingImages& images() const { return images_; }
+  ExtractionFiles files() const {
+    return {.frames = images_.frames,
+            .masks = images_.masks,
+            .script = root_ / "selection.ffscript",
+            .frame_statistics = root_ / "frames.stats",
+            .mask_statistics = root_ / "masks.stats"};
+  }
+
+ private:
+  explicit WorkFolder(Path root)
+      : root_(std::move(root)),
+        images_{.frames = root_ / "frames",
+                .colmap_images = root_ / "colmap_frames",
+                .masks = root_ / "masks"} {}
+  Path root_;
+  WorkingImages images_;
+};
+
+// The extraction with absolute paths, once it is sure that nothing there would be mixed up.
+Result<FrameExtraction> prepared(FrameExtraction extraction) {
+  if (!platform::is_file(extraction.video)) return fail(Error::unsupported_path(extraction.video));
+  extraction.video = TRY(platform::absolute_path(extraction.video));
+  WorkingImages& target = extraction.target;
+  for (Path* folder : {&target.frames, &target.colmap_images, &target.masks})
+    *folder = TRY(platform::absolute_path(*folder));
+  TRY(refuse_folders_with_images({target.frames, target.colmap_images, target.masks}));
+  return extraction;
+}
+
+Result<process::EngineProcessOutput> run_ffmpeg(const engines::EnginePaths& engines,
+                                                const FrameExtraction& extraction,
+                                                std::vector<std::string> arguments, uint64_t total,
+                                                process::RunContext& run) {
+  const auto observe = [&](const process::ProcessEvent& event) {
+    const auto* line = std::get_if<process::OutputLine>(&event);
+    if (!line || line->stream != platform::Stream::kOutput) return;
+    if (const auto frame = progress_value(line->line, "frame"))
+      run.report({.current = *frame, .total = total, .unit = "frames"});
+  };
+  return process::run_engine_process({.executable = engines.ffmpeg,
+                                      .arguments = std::move(arguments),
+                                      .working_directory = extraction.target.frames.parent_path(),
+                                      .log_path = extraction.log_path,
+                                      .output_tail_limit = kOutputTail,
+                                      .observer = observe},
+                                     run);
+}
+
+void append_engine_log_line(const std::optional<Path>& log_path, std::string_view text) {
+  if (!log_path) return;
+  if (const auto log = platform::File::append(*log_path))
+    (void)log->write(fmt::format("\n[Torvane] {}\n", text));
+}
+
+// Compares what ffmpeg says it has written with the plan, and keeps the comparison.
+Result<ExtractionOutcome> prove_frames(const FrameExtraction& extraction, const WorkFolder& work,
+                                       std::vector<PlannedFrame> plan, std::string_view progress) {
+  const ExtractionFiles files = work.files();
+  const size_t planned_count = plan.size();
+  ExtractionOutcome outcome{.planned = std::move(plan),
+                            .alpha = extraction.alpha,
+                            .drop_frames = progress_value(progress, "drop_frames")};
+  outcome.image_count =
+      TRY(files_with_extension(files.frames, extraction.alpha ? ".png" : ".jpg")).size();
+  if (extraction.alpha) outcome.mask_count = TRY(files_with_extension(files.masks, ".png")).size();
+
+  std::optional<std::string> error;
+  if (auto frames = parse_frame_statistics(files.frame_statistics, planned_count)) {
+    outcome.frames = *std::move(frames);
+  } else {
+    error = "FFmpeg exact frame statistics are unavailable: " + frames.error().detail();
+  }
+  if (extraction.alpha && !error) {
+    if (auto masks = parse_frame_statistics(files.mask_statistics, planned_count)) {
+      outcome.masks = *std::move(masks);
+    } else {
+      error = "FFmpeg alpha-mask frame statistics are unavailable: " + masks.error().detail();
+    }
+  }
+
+  const FrameMappingCheck check = error ? FrameMappingCheck() : evaluate_frame_mapping(outcome);
+  const std::string summary = error ? *error : frame_mapping_summary(outcome, check);
+  if (!check.mapping_valid) error = summary;
+  write_frame_extraction_map(extraction.target.frames.parent_path() / "frame-extraction-map.json",
+                             outcome, check, error);
+  append_engine_log_line(extraction.log_path, summary);
+  if (error) return fail(*error);
+  return outcome;
+}
+
+// ffmpeg numbers its pictures in the order of its account; each gets the number of its frame.
+Result<> name_by_source_frame(const Path& folder, std::string_view extension,
+                              std::string_view ending,
+                              const std::vector<FrameStatisticsRecord>& records) {
+  const std::vector<Path> files = TRY(files_with_extension(folder, extension));
+  for (size_t i = 0; i < files.size(); ++i) {
+    const std::string name =
+        fmt::format("{}{:010}{}", kFramePrefix, records[i].source_frame_index, ending);
+    TRY(platform::move_new(files[i], folder / name));
+  }
+  return {};
+}
+
+// The frames come last: as long as they are not all there, no check takes the folders for complete.
+Result<ExtractedFrames> install(const FrameExtraction& extraction, const WorkFolder& work,
+                                const CancelToken& cancel) {
+  const WorkingImages& from = work.images();
+  const WorkingImages& to = extraction.target;
+  TRY(link_or_copy_images(from.frames, from.colmap_images, cancel));
+  const ExtractedFrames extracted = TRY(verify_extracted_frames(from, extraction.alpha, cancel));
+
+  std::vector<std::pair<Path, Path>> moves = {{from.colmap_images, to.colmap_images},
+                                              {from.frames, to.frames}};
+  if (extraction.alpha) moves.insert(moves.begin(), {from.masks, to.masks});
+  for (const auto& [source, target] : moves) {
+    TRY(platform::create_folders(target));
+    for (const std::string& name : TRY(platform::list_folder(source)))
+      TRY(platform::move_new(source / name, target / name));
+  }
+  return extracted;
+}
+
+}  // namespace
+
+Result<ExtractedFrames> extract_frames(const engines::EnginePaths& engines,
+                                       const FrameExtraction& request,
+                                       const std::vector<PlannedFrame>& plan,
+                                       process::RunContext& run) {
+  const std::vector<PlannedFrame> sorted = TRY(validate_exact_plan(plan));
+  const FrameExtraction extraction = TRY(prepared(request));
+  const WorkFolder work = TRY(WorkFolder::make(extraction.target, extraction.alpha));
+  const ExtractionFiles files = work.files();
+  TRY(platform::write_new_file(
+      files.script,
+      build_selection_script(build_select_expression(sorted), extraction.alpha, extraction.size)));
+
+  const auto output = TRY(run_ffmpeg(
+      engines, extraction, build_exact_extraction_args(extraction.video, files, extraction.alpha),
+      sorted.size(), run));
+  if (!output.success()) {
+    const auto code = output.termination.exit_code;
+    const std::string tail = process_output_tail(output);
+    return fail(fmt::format("FFmpeg failed to extract the Quality v2 frame list, exit code {}{}{}",
+                            code ? fmt::format("Some({})", *code) : "None",
+                            tail.empty() ? "" : "\n", tail));
+  }
+
+  const ExtractionOutcome outcome =
+      TRY(prove_frames(extraction, work, sorted, output.standard_output));
+  const std::string extension = extraction.alpha ? ".png" : ".jpg";
+  TRY(name_by_source_frame(files.frames, extension, extension, outcome.frames));
+  if (extraction.alpha) TRY(name_by_source_frame(files.masks, ".png", ".png.png", outcome.frames));
+  return install(extraction, work, run.cancel);
+}
+
+Result<ExtractedFrames> extract_frames_at_rate(const engines::EnginePaths& engines,
+                                               const FrameExtraction& request, double fps,
+                                               process::RunContext& run) {
+  const FrameExtraction extraction = TRY(prepared(request));
+  const WorkFolder work = TRY(WorkFolder::make(extraction.target, extraction.alpha));
+  const auto output = TRY(run_ffmpeg(engines, extraction,
+                                     build_ffmpeg_extract_args(extraction.video, work.files(), fps,
+                                                               extraction.alpha, extraction.size),
+                                     0, run));
+  if (!output.success()) {
+    const auto code = output.termination.exit_code;
+    return fail(fmt::format("FFmpeg {}失败，退出码 {}\n{}",
+                            extraction.alpha ? "透明画面或 Alpha Mask 提取" : "画面提取",
+                            code ? std::to_string(*code) : "N/A", process_output_tail(output)));
+  }
+  return install(extraction, work, run.cancel);
+}
+
+}  // namespace torvane::media
