@@ -32,3 +32,22 @@ function(torvane_test program library)
                                                <gmock/gmock.h> <gtest/gtest.h>)
   gtest_discover_tests(${program} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300)
 endfunction()
+
+# torvane_program(name [library...]): src/bin/<name> as a program over the whole library. Its tests
+# run the program itself; they find it in MERIVON, TORVANE ...
+function(torvane_program name)
+  file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/bin/${name}/*.cpp)
+  set(tests ${sources})
+  list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
+  list(FILTER sources EXCLUDE REGEX "_test\\.cpp$")
+
+  get_property(library GLOBAL PROPERTY TORVANE_FOLDER_ABOVE)
+  add_executable(${name} ${sources})
+  target_link_libraries(${name} PRIVATE ${library} ${ARGN})
+  target_precompile_headers(${name} PRIVATE ${CMAKE_SOURCE_DIR}/src/base/standard.h)
+
+  torvane_test(${name}_test ${library} ${tests})
+  add_dependencies(${name}_test ${name})
+  string(TOUPPER ${name} variable)
+  target_compile_definitions(${name}_test PRIVATE ${variable}="$<TARGET_FILE:${name}>")
+endfunction()

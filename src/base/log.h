@@ -13,8 +13,13 @@ namespace torvane::log {
 
 enum class Level { kDebug, kInfo, kWarning, kError };
 
-// The least level that is written; kInfo at first.
-void set_level(Level level);
+// Which lines are written, as directives with commas between them: a level ("debug", "info",
+// "warn", "error", "off") for all, or "module=level" for one module and those below it. Where
+// nothing applies, errors are written. What can't be understood is passed over with a warning.
+void set_filter(std::string_view directives);
+// Whether lines name their module; they do at first.
+void show_modules(bool show);
+
 void write(Level level, std::string_view module, std::string_view text);
 
 template <class... Args>

@@ -1,0 +1,212 @@
+#include "bin/merivon/command_line.h"
+
+#include <CLI/CLI.hpp>
+#include <cstdlib>
+#include <iostream>
+
+#include "base/numbers.h"
+#include "base/text.h"
+
+namespace torvane::merivon {
+namespace {
+
+constexpr const char* kVersion = "merivon 0.9.1";
+
+// The option parser's words are texts; these functions give them types as they come in.
+std::function<bool(const std::string&)> into(Path& value) {
+  return [&value](const std::string& text) {
+    value = text;
+    return true;
+  };
+}
+std::function<bool(const std::string&)> into(std::string& value) {
+  return [&value](const std::string& text) {
+    value = text;
+    return true;
+  };
+}
+std::function<bool(const std::string&)> into(bool& value) {
+  return [&value](const std::string& text) {
+    value = text == "true";
+    return true;
+  };
+}
+std::function<bool(const std::string&)> into(double& value) {
+  return [&value](const std::string& text) {
+    const auto number = parse_number<double>(text);
+    if (number) value = *number;
+    return number.has_value();
+  };
+}
+std::function<bool(const std::string&)> into(Uuid& value) {
+  return [&value](const std::string& text) {
+    const auto uuid = Uuid::parse(text);
+    if (uuid) value = *uuid;
+    return uuid.has_value();
+  };
+}
+template <class E>
+requires std::is_enum_v<E> std::function<bool(const std::string&)> into(E& value) {
+  return [&value](const std::string& text) {
+    const auto known = value_of<E>(text);
+    if (known) value = *known;
+    return known.has_value();
+  };
+}
+template <class T>
+std::function<bool(const std::string&)> into(std::optional<T>& value) {
+  return [&value](const std::string& text) { return into(value.emplace())(text); };
+}
+
+template <class T>
+CLI::Option* add(CLI::App& app, const std::string& name, T& value, const std::string& help = "") {
+  CLI::Option* option = app.add_option_function<std::string>(
+      name,
+      [take = into(value), name](const std::string& text) {
+        if (!take(text)) throw CLI::ValidationError(name, "invalid value '" + text + "'");
+      },
+      help);
+  if (!name.starts_with('-')) return option->type_name("");
+  std::string kind = name.substr(2);
+  std::ranges::transform(kind, kind.begin(), [](char c) {
+    return c == '-' ? '_' : static_cast<char>(std::toupper(c));
+  });
+  return option->type_name(kind);
+}
+
+CLI::Option* one_of(CLI::Option* option, std::span<const std::string_view> names) {
+  return option->check(CLI::IsMember(std::vector<std::string>(names.begin(), names.end())));
+}
+
+template <class T>
+CLI::Option* add_choice(CLI::App& app, const std::string& name, T& value) {
+  if constexpr (std::is_enum_v<T>) {
+    return one_of(add(app, name, value), enum_names(T{}))->default_str(std::string(name_of(value)));
+  } else {
+    return one_of(add(app, name, value), enum_names(typename T::value_type{}));
+  }
+}
+
+void add_policy(CLI::App& app, PolicyArgs& policy) {
+  constexpr std::string_view kBooleans[] = {"true", "false"};
+  one_of(add(app, "--auto-retry", policy.auto_retry), kBooleans)->default_str("true");
+  CLI::Option* ratio = add(app, "--frame-sampling-ratio", policy.frame_sampling_ratio,
+                           "Fraction of source frames for the first extraction (0.001..=1)");
+  add(app, "--frame-sampling-fps", policy.frame_sampling_fps,
+      "Shared video target FPS. Mutually exclusive with the legacy ratio")
+      ->excludes(ratio);
+}
+
+void add_generate(CLI::App& app, Generate& generate) {
+  add_policy(app, generate.policy);
+  CLI::Option* input = app.add_option_function<std::vector<std::string>>(
+      "INPUT", [&generate](const std::vector<std::string>& paths) {
+        generate.input.assign(paths.begin(), paths.end());
+      });
+  CLI::Option* manifest =
+      add(app, "--input-manifest", generate.input_manifest,
+          "Ordered shared input JSON, including per-set projections and confirmed answers")
+          ->excludes(input);
+  CLI::Option* model = add(app, "--colmap-model", generate.colmap_model,
+                           "Temporarily unavailable: direct COLMAP imports are disabled")
+                           ->excludes(input)
+                           ->excludes(manifest);
+  CLI::Option* images = add(app, "--images", generate.images)->needs(model);
+  model->needs(images);
+  add(app, "--database", generate.database)->needs(model);
+  add_choice(app, "--image-order", generate.image_order);
+  app.add_flag("--accept-small-image-warning", generate.accept_small_image_warning);
+  add(app, "--source-project", generate.source_project);
+  constexpr std::string_view kConditions[] = {"good", "appearance", "geometry", "unsure"};
+  one_of(add(app, "--model-condition", generate.model_condition), kConditions);
+  add_choice(app, "--camera-relation", generate.camera_relation);
+  app.add_flag("--inspect", generate.inspect,
+               "Print metadata/plans only; no task or generation process is created");
+  add(app, "--projects-root", generate.projects_root,
+      "Override the remembered projects root (useful for diagnostics)");
+  add(app, "--gpu", generate.gpu,
+      "Select a concrete Brush-compatible GPU by the opaque device ID reported by `generate "
+      "--inspect`");
+  add_choice(app, "--quality", generate.quality);
+  add_choice(app, "--video-projection", generate.video_projection);
+}
+
+[[noreturn]] void show_help_and_exit(CLI::App& app, const std::string& topic) {
+  const CLI::App* subject = topic.empty() ? &app : app.get_subcommand(topic);
+  std::cout << app.get_formatter()->make_help(subject,
+                                              topic.empty() ? "merivon" : "merivon " + topic,
+                                              CLI::AppFormatMode::Normal)
+            << std::flush;
+  std::exit(std::cout ? EXIT_SUCCESS : EXIT_FAILURE);
+}
+
+}  // namespace
+
+Cli parse_command_line(int count, const char* const* arguments) {
+  Cli cli;
+  Probe probe;
+  Plan plan;
+  Extract extract;
+  Generate generate;
+
+  CLI::App app("Torvane local pipeline CLI", "merivon");
+  app.require_subcommand(1);
+  app.set_version_flag("-V,--version", kVersion);
+  add(app, "--engine-dir", cli.engine_dir,
+      "Override the bundled engine directory (also supports KESTRANO_ENGINE_DIR)");
+
+  const auto command = [&](const char* name, const char* about) {
+    return app.add_subcommand(name, about)->fallthrough();
+  };
+  CLI::App* health = command("health", "Validate FFmpeg, FFprobe, CPU COLMAP and Brush");
+  CLI::App* probing = command("probe", "Read video metadata or image-sequence information");
+  add(*probing, "INPUT", probe.input)->required();
+  CLI::App* planning = command("plan", "Show the video frame plan or image-sequence plan");
+  add_policy(*planning, plan.policy);
+  add(*planning, "INPUT", plan.input)->required();
+  add_choice(*planning, "--quality", plan.quality);
+  CLI::App* extracting =
+      command("extract", "Prepare video frames or an image sequence and optional COLMAP masks");
+  add_policy(*extracting, extract.policy);
+  add(*extracting, "INPUT", extract.input)->required();
+  add(*extracting, "OUTPUT", extract.output)->required();
+  add_choice(*extracting, "--quality", extract.quality);
+  CLI::App* generating =
+      command("generate", "Run the end-to-end pipeline after all fixed engine CLIs are verified");
+  add_generate(*generating, generate);
+  std::string help_topic;
+  CLI::App* help = command("help", "Print this message or the help of the given subcommand");
+  help->add_option("COMMAND", help_topic);
+
+  if (count <= 1) {
+    std::cerr << app.help();
+    std::exit(2);
+  }
+  try {
+    app.parse(count, arguments);
+    if (help->parsed()) show_help_and_exit(app, help_topic);
+  } catch (const CLI::Success& asked_for_help) {
+    const int status = app.exit(asked_for_help);
+    std::exit(std::cout.flush() ? status : EXIT_FAILURE);
+  } catch (const CLI::Error& error) {
+    app.exit(error);
+    std::exit(2);
+  }
+
+  if (health->parsed()) cli.command = Health();
+  if (probing->parsed()) cli.command = std::move(probe);
+  if (planning->parsed()) cli.command = std::move(plan);
+  if (extracting->parsed()) cli.command = std::move(extract);
+  if (generating->parsed()) cli.command = std::move(generate);
+  return cli;
+}
+
+Result<presets::GenerationPolicy> policy_from_args(const PolicyArgs& args) {
+  const presets::GenerationPolicy policy{.auto_retry_enabled = args.auto_retry,
+                                         .frame_sampling_ratio = args.frame_sampling_ratio,
+                                         .frame_sampling_fps = args.frame_sampling_fps};
+  TRY(validate_generation_policy(policy));
+  return policy;
+}
+
+}  // namespace torvane::merivon

@@ -1,0 +1,36 @@
+// The console program: one command, its result on standard output, everything else on standard
+// error. Exit status 0: done; 1: the command failed; 2: it was called wrongly.
+#include <cstdio>
+#include <cstdlib>
+
+#include "base/log.h"
+#include "bin/merivon/command_line.h"
+#include "bin/merivon/commands.h"
+#include "platform/interrupt.h"
+#include "presets/current_config.h"
+
+namespace {
+
+int report(const std::string& failure) {
+  std::fprintf(stderr, "%s\n", failure.c_str());
+  return EXIT_FAILURE;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  using namespace torvane;
+  const CancelToken interrupted;
+  platform::cancel_on_interrupt(interrupted);
+  const char* filter = std::getenv("MERIVON_LOG");
+  log::set_filter(filter ? filter : "");
+  log::show_modules(false);
+
+  const merivon::Cli cli = merivon::parse_command_line(count, arguments);
+  // The user's own configuration file is broken: its text says where.
+  if (const auto configured = presets::initialize_pipeline_config(); !configured)
+    return report(configured.error().detail());
+  const Result<> result = merivon::run_console_command(cli, interrupted);
+  platform::end_if_interrupted();
+  return result ? EXIT_SUCCESS : report(result.error().text());
+}

@@ -1,0 +1,224 @@
+// merivon as a user runs it: the program, its output and its exit status.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <csignal>
+
+#include "base/text.h"
+#include "base/threads.h"
+#include "engines/engine_paths.h"
+#include "json/json.h"
+#include "media/picture_fixtures.h"
+#include "platform/temporary_folder.h"
+#include "process/engine_process.h"
+
+namespace torvane {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+class Merivon : public testing::Test {
+ protected:
+  struct Outcome {
+    int status;  // 128 and the signal when one ended it, as shells tell it
+    std::string output, errors;
+  };
+  Outcome merivon(std::vector<std::string> arguments) {
+    const auto ran = process::run_engine_process({.executable = MERIVON,
+                                                  .arguments = std::move(arguments),
+                                                  .environment = environment,
+                                                  .working_directory = folder},
+                                                 run);
+    if (!ran) return {-1, "", ran.error().text()};
+    const int status =
+        ran->termination.exit_code.value_or(128 + ran->termination.signal.value_or(0));
+    return {status, ran->standard_output, ran->standard_error};
+  }
+  // A video with the numbers of its frames.
+  void make_video(const std::string& name, int seconds, std::vector<std::string> options = {}) {
+    std::vector<std::string> arguments = {
+        "-v",     "error",   "-f",
+        "lavfi",  "-i",      fmt::format("testsrc=s=320x240:r=30:d={}", seconds),
+        "-c:v",   "libx264", "-pix_fmt",
+        "yuv420p"};
+    arguments.insert(arguments.end(), options.begin(), options.end());
+    arguments.push_back((folder / name).native());
+    const auto made = process::run_engine_process(
+        {.executable = engines::resolve_engine_dir().ffmpeg, .arguments = arguments}, run);
+    ASSERT_TRUE(made && made->success());
+  }
+
+  platform::TemporaryFolder temporary;
+  const Path folder = temporary.path();
+  std::vector<std::pair<std::string, std::string>> environment;
+  process::RunContext run;
+};
+
+TEST_F(Merivon, IsCalledWronglyWithStatusTwo) {
+  const std::vector<std::vector<std::string>> calls = {
+      {},
+      {"unknown"},
+      {"probe"},
+      {"probe", "a", "b"},
+      {"health", "--quality", "fast"},
+      {"plan", "a", "--quality", "Balanced"},
+      {"plan", "a", "--quality", "fast", "--quality", "fast"},
+      {"plan", "a", "--auto-retry", "yes"},
+      {"plan", "a", "--frame-sampling-ratio", "x"},
+      {"plan", "a", "--frame-sampling-ratio", "0.5", "--frame-sampling-fps", "1"},
+      {"generate", "--images", "x"},
+      {"generate", "--colmap-model", "x"},
+      {"generate", "a.mp4", "--input-manifest", "m"},
+      {"generate", "--colmap-model", "x", "--images", "y", "--input-manifest", "m"},
+      {"generate", "a.mp4", "--source-project", "5"},
+      {"generate", "a.mp4", "--camera-relation", "maybe"},
+  };
+  for (const auto& call : calls) {
+    const Outcome outcome = merivon(call);
+    EXPECT_EQ(outcome.status, 2) << join(call, " ");
+    EXPECT_EQ(outcome.output, "");
+    EXPECT_NE(outcome.errors, "");
+  }
+}
+
+TEST_F(Merivon, ExplainsItself) {
+  EXPECT_EQ(merivon({"--version"}).output, "merivon 0.9.1\n");
+  EXPECT_EQ(merivon({"-V"}).status, 0);
+  for (const std::vector<std::string>& call :
+       std::vector<std::vector<std::string>>{{"--help"}, {"-h"}, {"help"}}) {
+    const Outcome outcome = merivon(call);
+    EXPECT_EQ(outcome.status, 0);
+    EXPECT_THAT(outcome.output, HasSubstr("Torvane local pipeline CLI"));
+    EXPECT_EQ(outcome.errors, "");
+  }
+  const std::string help = merivon({"help", "plan"}).output;
+  EXPECT_EQ(help, merivon({"plan", "--help"}).output);
+  EXPECT_THAT(help, HasSubstr("Fraction of source frames"));
+}
+
+TEST_F(Merivon, ChecksTheEngines) {
+  const Outcome ready = merivon({"health"});
+  EXPECT_EQ(ready.status, 0);
+  const auto checks = json::read<json::Value>(ready.output);
+  ASSERT_TRUE(checks) << ready.output;
+  ASSERT_EQ(checks->array()->size(), 4u);
+  for (const json::Value& check : std::span(*checks->array()).first(3))
+    EXPECT_EQ(*check.find("canStart"), json::Value(true)) << ready.output;
+
+  const Outcome empty = merivon({"--engine-dir", ".", "health"});
+  EXPECT_EQ(empty.status, 0);
+  EXPECT_EQ(merivon({"health", "--engine-dir", "."}).output, empty.output);
+  const auto missing = json::read<json::Value>(empty.output);
+  ASSERT_EQ(missing->array()->size(), 4u);
+  for (const json::Value& check : *missing->array())
+    EXPECT_EQ(*check.find("exists"), json::Value(false));
+}
+
+TEST_F(Merivon, ProbesAndPlansVideos) {
+  make_video("it's 50% 花园.mp4", 10);
+  const Outcome probe = merivon({"probe", "it's 50% 花园.mp4"});
+  EXPECT_EQ(probe.output, R"({
+  "duration": 10.0,
+  "width": 320,
+  "height": 240,
+  "fps": 30.0,
+  "totalFrames": 300,
+  "codec": "h264",
+  "rotation": 0,
+  "pixelFormat": "yuv420p",
+  "hasAlpha": false
+}
+)") << probe.errors;
+  EXPECT_EQ(merivon({"plan", "it's 50% 花园.mp4", "--quality", "fast"}).output, R"({
+  "retentionRatio": 0.2,
+  "samplingFps": 6.0,
+  "estimatedFrames": 60,
+  "rescueMaxFrames": 72,
+  "bridgeSourceFrames": 300,
+  "minimumFrameOverrideApplied": true
+}
+)");
+  const Outcome refused = merivon({"plan", "missing", "--frame-sampling-ratio", "0.0005"});
+  EXPECT_EQ(refused.status, 1);
+  EXPECT_EQ(refused.output, "");
+  EXPECT_THAT(refused.errors, HasSubstr("Invalid generation policy"));
+  EXPECT_EQ(merivon({"probe", "missing.mp4"}).errors, "不支持的文件路径：missing.mp4\n");
+}
+
+TEST_F(Merivon, PlansAndPreparesPhotos) {
+  const Path photos = folder / "photos";
+  ASSERT_TRUE(platform::create_folders(photos));
+  for (int i = 0; i < 40; ++i)
+    ASSERT_TRUE(platform::write_new_file(photos / fmt::format("IMG {}.jpg", i),
+                                         media::fixtures::jpeg({32, 24})));
+  EXPECT_EQ(merivon({"plan", "photos"}).output, R"({
+  "retentionRatio": 1.0,
+  "samplingFps": 0.0,
+  "estimatedFrames": 40,
+  "rescueMaxFrames": 40,
+  "minimumFrameOverrideApplied": false
+}
+)");
+  EXPECT_EQ(merivon({"extract", "photos", "work/frames/"}).output,
+            "prepared 40 images in work/frames/ and 0 masks in work/masks\n");
+  EXPECT_EQ(platform::list_folder(folder / "work/colmap_frames")->size(), 40u);
+}
+
+TEST_F(Merivon, ExtractsFrames) {
+  make_video("a.mp4", 3, {"-metadata:s:v", "rotate=90"});
+  const Outcome outcome = merivon({"extract", "a.mp4", "frames", "--quality", "fast"});
+  EXPECT_EQ(outcome.output, "extracted 60 frames to frames\n") << outcome.errors;
+  EXPECT_EQ(outcome.errors, "");
+  EXPECT_EQ(platform::list_folder(folder / "frames")->size(), 60u);
+  EXPECT_THAT(merivon({"extract", "a.mp4", "frames"}).errors, HasSubstr("中已有图像"));
+  EXPECT_EQ(merivon({"extract", "a.mp4", "x", "--engine-dir", "none"}).errors,
+            "找不到本地处理引擎：" + (folder / "none/ffmpeg/ffprobe").native() + "\n");
+}
+
+TEST_F(Merivon, StopsWithItsEngines) {
+  // An engine that never ends by itself and tells who it is.
+  const Path engine = folder / "engines/ffmpeg/ffprobe";
+  ASSERT_TRUE(platform::create_folders(engine.parent_path()));
+  ASSERT_TRUE(platform::write_new_file(
+      engine, "#!/bin/sh\necho $$ >'" + (folder / "pid").native() + "'\nsleep 300 & sleep 300\n"));
+  std::filesystem::permissions(engine, std::filesystem::perms::owner_all);
+  ASSERT_TRUE(platform::write_new_file(folder / "a.mp4", "x"));
+
+  int program = 0;
+  const auto start = std::chrono::steady_clock::now();
+  const auto interrupt = start_worker([&] {
+    while (!platform::read_file(folder / "pid").value_or("").ends_with('\n'))
+      std::this_thread::sleep_for(10ms);
+    kill(program, SIGINT);
+  });
+  const auto ran = process::run_engine_process(
+      {.executable = MERIVON,
+       .arguments = {"probe", "a.mp4", "--engine-dir", "engines"},
+       .working_directory = folder,
+       .observer =
+           [&](const process::ProcessEvent& event) {
+             if (const auto* started = std::get_if<process::Started>(&event))
+               program = started->process_id;
+           }},
+      run);
+  ASSERT_TRUE(ran);
+  EXPECT_EQ(ran->termination.signal, SIGINT);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+  const int group = std::stoi(*platform::read_file(folder / "pid"));
+  for (int i = 0; i < 200 && kill(-group, 0) == 0; ++i) std::this_thread::sleep_for(10ms);
+  EXPECT_NE(kill(-group, 0), 0) << "the engine's processes are gone";
+}
+
+TEST_F(Merivon, RefusesABrokenConfiguration) {
+  ASSERT_TRUE(platform::write_new_file(folder / "config.json",
+                                       R"({"schemaVersion":1,"brushRefineEvry":1})"));
+  environment = {{"KESTRANO_PIPELINE_CONFIG", "config.json"}};
+  const Outcome outcome = merivon({"plan", "a.mp4"});
+  EXPECT_EQ(outcome.status, 1);
+  EXPECT_THAT(outcome.errors, HasSubstr("unknown field `brushRefineEvry`"));
+}
+
+}  // namespace
+}  // namespace torvane
