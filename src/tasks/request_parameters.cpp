@@ -70,4 +70,12 @@ ServiceResult<> set_request_image_preparation_version(RequestParameters& request
   return set_member(request, "ordinaryImagePreparationVersion", version);
 }
 
+RequestParameters strip_policy_versions(RequestParameters request) {
+  if (request) {
+    request->erase("cameraGroupingPolicyVersion");
+    request->erase("ordinaryImagePreparationVersion");
+  }
+  return request;
+}
+
 }  // namespace torvane::tasks

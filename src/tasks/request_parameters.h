@@ -25,4 +25,8 @@ ServiceResult<> set_request_camera_grouping_version(RequestParameters& request,
 ServiceResult<> set_request_image_preparation_version(RequestParameters& request,
                                                       std::optional<uint32_t> version);
 
+// Without the versions of the rules in force: two equal requests made before and after an update
+// are still equal.
+RequestParameters strip_policy_versions(RequestParameters request);
+
 }  // namespace torvane::tasks

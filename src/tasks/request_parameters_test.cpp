@@ -47,6 +47,7 @@ TEST(RequestParameters, TakeAndLoseMembers) {
   EXPECT_EQ(*json::compact_text(*request),
             R"({"cameraGroupingPolicyVersion":2,"ordinaryImagePreparationVersion":1,)" +
                 policy(true) + "}");
+  EXPECT_EQ(*json::compact_text(*strip_policy_versions(request)), '{' + policy(true) + '}');
   EXPECT_TRUE(set_request_generation_policy(request, std::nullopt));
   EXPECT_TRUE(set_request_image_preparation_version(request, std::nullopt));
   EXPECT_EQ(*json::compact_text(*request), R"({"cameraGroupingPolicyVersion":2})");

@@ -1,8 +1,10 @@
 #include "pipeline/state/project_creation.h"
 
 #include "media/image_listing.h"
+#include "media/image_sequence.h"
 #include "media/input_identity.h"
 #include "media/panorama_records.h"
+#include "pipeline/inputs/input_identity.h"
 #include "pipeline/state/run_documents.h"
 #include "platform/random.h"
 #include "project/catalog.h"
@@ -142,43 +144,42 @@ Result<CreatedProject> create_project_folder(const NewProject& project, Pipeline
 }
 
 Result<CreatedProject> create_project_from_source(
-    const ProjectSource& source, NewProject project, PipelineStateFile state,
-    const CancelToken& cancel, const std::function<void(uint64_t, uint64_t)>& progress) {
-  const bool picked = !source.image_files.empty();
-  const bool folder = !picked && TRY(platform::file_status(source.input_path)).is_folder();
-  if (!picked && !folder && !platform::is_file(source.input_path))
-    return fail(Error::unsupported_path(source.input_path));
+    const InputSource& source, const std::optional<std::string>& identity, NewProject project,
+    PipelineStateFile state, const CancelToken& cancel,
+    const std::function<void(uint64_t, uint64_t)>& progress) {
+  const auto* video = std::get_if<VideoFile>(&source.value);
+  const auto* folder = std::get_if<ImageFolder>(&source.value);
+  const auto* picked = std::get_if<ImageFiles>(&source.value);
+  if (video && !TRY(platform::file_status(video->path)).is_regular())
+    return fail(Error::unsupported_path(video->path));
 
-  std::string identity;
-  if (picked || folder) {
+  if (!video) {
     const std::vector<Path> images =
-        picked ? source.image_files : TRY(media::read_dir_sorted(source.input_path));
+        picked ? picked->paths : TRY(media::read_dir_sorted(folder->path));
     if (progress) progress(0, images.size());
-    const auto sequence =
-        TRY(media::inspect_image_sequence(images, media::SequenceSizes::kSame, cancel));
+    state.image_sequence =
+        TRY(media::inspect_image_sequence(images, media::SequenceSizes::kSame, cancel)).info;
     if (progress) progress(images.size(), images.size());
-    state.image_sequence = sequence.info;
   }
-  if (source.source_identity) {
-    const std::string found =
-        folder   ? TRY(media::compute_image_folder_identity(source.input_path))
-        : picked ? TRY(media::compute_files_identity("images", source.image_files))
-                 : TRY(media::compute_files_identity("video", {source.input_path}));
-    if (found != *source.source_identity) return fail(media::material_changed_error());
-  }
+  if (identity && TRY(compute_input_identity(source)) != *identity)
+    return fail(media::material_changed_error());
 
-  project.input_type = picked || folder ? ProjectInputType::kImages : ProjectInputType::kVideo;
-  project.source_path = source.input_path;
+  project.input_type = video ? ProjectInputType::kVideo : ProjectInputType::kImages;
+  if (video) project.source_path = video->path;
+  if (folder) project.source_path = folder->path;
   if (project.name.empty()) {
-    const Path named = tidy(source.input_path);
-    project.name = picked ? "images" : shown(folder ? named.filename() : named.stem());
+    project.name = video    ? shown(video->path.stem())
+                   : folder ? shown(tidy(folder->path).filename())
+                            : "images";
   }
-  project.folder_name = local_time_name(now()) + '_' + project::project_folder_name(project.name);
+  if (project.folder_name.empty()) {
+    project.folder_name = local_time_name(now()) + '_' + project::project_folder_name(project.name);
+  }
   if (!picked) return create(std::move(project), std::move(state), {});
   return create(std::move(project), std::move(state),
                 [&](const ProjectPaths& paths, NewProject& made) -> Result<> {
                   made.source_path = paths.source_dir / "images";
-                  return copy_images(source.image_files, paths, cancel);
+                  return copy_images(picked->paths, paths, cancel);
                 });
 }
 

@@ -5,7 +5,7 @@
 // the same folder; anything else that stands there is left alone.
 #pragma once
 
-#include "media/image_sequence.h"
+#include "pipeline/inputs/generation_inputs.h"
 #include "pipeline/state/state_file.h"
 #include "project/creation_intent.h"
 #include "project/project_metadata.h"
@@ -41,18 +41,13 @@ Result<std::optional<project::ProjectMetadata>> adopt_project_creation(
 // The state holds what the caller knows of the run; what follows from the project is filled in.
 Result<CreatedProject> create_project_folder(const NewProject& project, PipelineStateFile state);
 
-struct ProjectSource {
-  Path input_path;                             // a video or a folder of images, absolute
-  std::vector<Path> image_files;               // instead of a folder: images picked by hand
-  std::optional<std::string> source_identity;  // of the input that the user has confirmed
-};
-
-// The same for a video or images, after a look at them. Name, source path, input type and, without
-// one, the folder's name come from the source. Images picked by hand are copied into the project;
+// The same for a video or images, after a look at them and, with an identity, the proof that they
+// are still those that the user has confirmed. Source path, input type and, where they are missing,
+// name and folder name come from the source. Images picked by hand are copied into the project;
 // everything else is used where it lies.
 Result<CreatedProject> create_project_from_source(
-    const ProjectSource& source, NewProject project, PipelineStateFile state,
-    const CancelToken& cancel = {},
+    const InputSource& source, const std::optional<std::string>& identity, NewProject project,
+    PipelineStateFile state, const CancelToken& cancel = {},
     const std::function<void(uint64_t done, uint64_t total)>& progress = {});
 
 }  // namespace torvane::pipeline

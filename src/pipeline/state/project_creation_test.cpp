@@ -8,10 +8,13 @@
 
 #include <csignal>
 
+#include "media/picture_fixtures.h"
+#include "pipeline/inputs/input_identity.h"
 #include "pipeline/state/run_documents.h"
 #include "platform/random.h"
 #include "platform/temporary_folder.h"
 #include "project/catalog.h"
+#include "project/document.h"
 #include "project/project_documents.h"
 
 namespace torvane::pipeline {
@@ -116,27 +119,49 @@ TEST_F(ProjectCreation, KeepsFinishedStagesOfABoundProject) {
   EXPECT_TRUE(load_pipeline_state(created->paths)->features_complete);
 }
 
-TEST_F(ProjectCreation, StartsFromAVideoOrPictures) {
+TEST_F(ProjectCreation, StartsFromAVideo) {
   const Path video = temporary.path() / "Garden: Walk.mp4";
   ASSERT_TRUE(platform::write_new_file(video, "x"));
   project.intent.reset();
   project.name.clear();
   project.register_in_catalog = true;
-  const auto made = create_project_from_source({.input_path = video}, project, {});
+  const auto create = [&](const Path& path, std::optional<std::string> identity = {}) {
+    return create_project_from_source({VideoFile{path}}, identity, project, {});
+  };
+  const auto made = create(video, *compute_input_identity({VideoFile{video}}));
   ASSERT_TRUE(made) << made.error().text();
   EXPECT_EQ(made->metadata.name, "Garden: Walk");
   EXPECT_TRUE(made->paths.root.native().ends_with("_Garden_ Walk"));
   EXPECT_EQ(made->metadata.source_path, video) << "used where it lies";
   EXPECT_EQ(project::find_index_entry(made->metadata.id)->path, made->paths.root);
 
-  const auto refused = [&](const ProjectSource& source) {
-    return create_project_from_source(source, project, {}).error();
-  };
-  EXPECT_TRUE(refused({.input_path = video.native() + "x"}).is_not_found());
-  EXPECT_EQ(refused({.input_path = "/dev/null"}).kind(), Error::Kind::kUnsupportedPath);
-  EXPECT_EQ(refused({.input_path = video, .source_identity = "x"}).detail(),
-            "素材文件已发生变化，请重新分析后再生成");
-  EXPECT_THAT(*platform::list_folder(root), SizeIs(1));
+  EXPECT_TRUE(create(video.native() + "x").error().is_not_found());
+  EXPECT_EQ(create("/dev/null").error().kind(), Error::Kind::kUnsupportedPath);
+  EXPECT_EQ(create(video, "x").error().detail(), "素材文件已发生变化，请重新分析后再生成");
+  EXPECT_THAT(*platform::list_folder(root), SizeIs(1)) << "a refusal leaves no folder";
+}
+
+TEST_F(ProjectCreation, CopiesOnlyImagesPickedByHand) {
+  const Path photos = temporary.path() / "photos";
+  ASSERT_TRUE(platform::create_folders(photos));
+  for (const char* name : {"b.png", "a.png"})
+    ASSERT_TRUE(platform::write_new_file(photos / name, media::fixtures::png({64, 48})));
+  const ImageFiles picked{{photos / "b.png", photos / "a.png"}};
+  const auto made = create_project_from_source({picked}, {}, project, {});
+  ASSERT_TRUE(made) << made.error().text();
+  const Path copies = made->paths.source_dir / "images";
+  EXPECT_EQ(made->metadata.source_path, copies);
+  EXPECT_THAT(*platform::list_folder(copies), ElementsAre("000001_b.png", "000002_a.png"));
+  const auto origins =
+      *project::load_json_document<json::Value>(made->paths.source_dir / "image-origins.json");
+  EXPECT_EQ(*origins.find("000001_b.png")->find("path")->string(), photos / "b.png");
+  EXPECT_EQ(load_pipeline_state(made->paths)->image_sequence->width, 64u);
+
+  project.intent.reset();
+  const auto folder = create_project_from_source({ImageFolder{photos}}, {}, project, {});
+  ASSERT_TRUE(folder) << folder.error().text();
+  EXPECT_EQ(folder->metadata.source_path, photos);
+  EXPECT_THAT(*platform::list_folder(folder->paths.source_dir), SizeIs(0));
 }
 
 }  // namespace
