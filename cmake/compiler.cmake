@@ -17,6 +17,9 @@ else()
   add_compile_options(-Wno-array-bounds -Wno-restrict -Wno-stringop-overflow
                       -Wno-stringop-overread)
 endif()
+if(TORVANE_FUZZ)
+  add_compile_options(-fsanitize-coverage=trace-pc,trace-cmp)
+endif()
 
 find_program(CCACHE ccache)
 if(CCACHE)
