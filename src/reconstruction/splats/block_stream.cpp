@@ -1,28 +1,108 @@
 #include "reconstruction/splats/block_stream.h"
 
+#include <condition_variable>
+
 #include "base/threads.h"
 
 namespace torvane::reconstruction {
 namespace {
 
-constexpr size_t kGroup = 16;
+constexpr size_t kBlocks = 24;  // in memory
+
+class BlockStream {
+ public:
+  BlockStream(uint64_t count, const CancelToken& cancel, const BlockStep& make,
+              const BlockStep& take)
+      : count_(count), cancel_(cancel), make_(make), take_(take) {}
+
+  Result<> run() {
+    const size_t makers = std::clamp<size_t>(std::thread::hardware_concurrency(), 2, 9) - 1;
+    const size_t threads = 1 + std::min<uint64_t>(makers, count_);
+    return parallel_for(
+        threads, cancel_, [&](size_t i) { return i == 0 ? take_all() : make_all(); }, threads);
+  }
+
+ private:
+  struct Slot {
+    std::string block;
+    bool ready = false;
+  };
+
+  // Ends the other threads' work, too, unless this thread's part has gone well.
+  struct Part {
+    BlockStream& stream;
+    bool done = false;
+    ~Part() {
+      if (!done) stream.change([&] { stream.stopped_ = true; });
+    }
+  };
+
+  template <class Change>
+  void change(Change what) {
+    {
+      std::lock_guard lock(mutex_);
+      what();
+    }
+    changed_.notify_all();
+  }
+
+  Result<> take_all() {
+    Part part{*this};
+    while (taken_ < count_) {
+      Slot& slot = slots_[taken_ % kBlocks];
+      {
+        std::unique_lock lock(mutex_);
+        changed_.wait(lock, [&] { return stopped_ || slot.ready; });
+        if (stopped_) return {};  // whoever failed says why
+      }
+      TRY(cancel_.check());
+      TRY(take_(taken_, slot.block));
+      change([&] {
+        slot.ready = false;
+        ++taken_;
+      });
+    }
+    part.done = true;
+    return {};
+  }
+
+  Result<> make_all() {
+    Part part{*this};
+    while (const auto index = next_to_make()) {
+      TRY(cancel_.check());
+      Slot& slot = slots_[*index % kBlocks];
+      TRY(make_(*index, slot.block));
+      change([&] { slot.ready = true; });
+    }
+    part.done = true;
+    return {};
+  }
+
+  // Waits for room; empty when there is nothing more to do.
+  std::optional<uint64_t> next_to_make() {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [&] { return stopped_ || begun_ == count_ || begun_ < taken_ + kBlocks; });
+    if (stopped_ || begun_ == count_) return std::nullopt;
+    return begun_++;
+  }
+
+  const uint64_t count_;
+  const CancelToken& cancel_;
+  const BlockStep& make_;
+  const BlockStep& take_;
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::array<Slot, kBlocks> slots_;
+  uint64_t begun_ = 0, taken_ = 0;
+  bool stopped_ = false;
+};
 
 }  // namespace
 
 Result<> stream_blocks(uint64_t count, const CancelToken& cancel, const BlockStep& make,
                        const BlockStep& take) {
-  // While one group of blocks is taken, the next one is made.
-  std::array<std::string, kGroup> made, making;
-  for (uint64_t begin = 0, taken = 0; taken < count; begin += kGroup) {
-    const size_t to_make = std::min<uint64_t>(kGroup, count - std::min(begin, count));
-    TRY(parallel_for(to_make + 1, cancel, [&](size_t i) -> Result<> {
-      if (i > 0) return make(begin + i - 1, making[i - 1]);
-      for (; taken < begin && taken < count; ++taken) TRY(take(taken, made[taken % kGroup]));
-      return {};
-    }));
-    std::swap(made, making);
-  }
-  return {};
+  return BlockStream(count, cancel, make, take).run();
 }
 
 }  // namespace torvane::reconstruction

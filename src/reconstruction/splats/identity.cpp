@@ -13,15 +13,19 @@ JSON_RECORD(GaussianIdentity, required("sha256", &GaussianIdentity::sha256),
 
 namespace {
 
+// Two at a time. A number is not finite when all bits of its exponent are set; only then does
+// adding the lowest one of them reach the sign.
 bool all_finite(std::string_view floats) {
-  constexpr uint32_t kExponent = 0x7F800000;
-  uint32_t found = 0;
-  for (size_t i = 0; i < floats.size(); i += sizeof(uint32_t)) {
-    uint32_t bits;
-    std::memcpy(&bits, floats.data() + i, sizeof bits);
-    found |= (bits & kExponent) == kExponent;
+  constexpr uint64_t kExponents = 0x7F8000007F800000, kLowest = 0x0080000000800000;
+  uint64_t found = 0;
+  size_t i = 0;
+  for (; i + sizeof(uint64_t) <= floats.size(); i += sizeof(uint64_t)) {
+    uint64_t pair;
+    std::memcpy(&pair, floats.data() + i, sizeof pair);
+    found |= (pair & kExponents) + kLowest;
   }
-  return found == 0;
+  return (found & 0x8000000080000000) == 0 &&
+         (i == floats.size() || std::isfinite(float_at(floats.data() + i)));
 }
 
 bool all_turned(std::string_view records, size_t stride, const std::array<size_t, 4>& rotation) {

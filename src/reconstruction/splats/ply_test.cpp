@@ -114,6 +114,11 @@ TEST_F(SplatFiles, IdentityProvesAWholeAndSoundModel) {
   EXPECT_THAT(identity_failure(TestModel().add(unturned).add({{"f_dc_1", nan}})),
               EndsWith("Non-finite Gaussian attributes"));
 
+  EXPECT_THAT(identity_failure(TestModel(9).add({{"f_rest_8", nan}})),
+              EndsWith("Non-finite Gaussian attributes"))
+      << "the last of an odd number of values";
+  EXPECT_EQ(identity_failure(TestModel(9).add({{"x", -3e38}, {"f_rest_8", 3e38}})), "");
+
   std::string overflowing =
       replaced(TestModel().add({}).text(), "vertex 1", "vertex 999999999999999999");
   EXPECT_THAT(compute_gaussian_identity(write("b", overflowing)).error().detail(),
