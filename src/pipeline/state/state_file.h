@@ -16,6 +16,7 @@
 #include "presets/generation_policy.h"
 #include "presets/resolution_plan.h"
 #include "project/creation_intent.h"
+#include "project/project_metadata.h"
 
 namespace torvane::pipeline {
 
@@ -27,7 +28,7 @@ struct PipelineStateFile {
   std::optional<uint32_t> camera_grouping_policy_version;
   std::optional<uint32_t> ba_policy_version;
   std::optional<project::ProjectCreationState> creation;
-  std::optional<json::Value> validated_output;
+  std::optional<project::ProjectOutput> validated_output;
   ArtifactManifestSet artifact_manifests;
   std::optional<InputCheckpoint> inputs;
   std::optional<presets::GenerationPolicy> generation_policy;
