@@ -408,15 +408,19 @@ Result<> Reader::read_list(const Type& type, ondemand::value json, void* value) 
   return {};
 }
 
+bool has_repeated(const Object& members) {
+  std::vector<std::string_view> keys;
+  keys.reserve(members.size());
+  for (const Member& member : members) keys.push_back(member.first);
+  std::ranges::sort(keys);
+  return std::ranges::adjacent_find(keys) != keys.end();
+}
+
 void keep_last_of_repeated(Object& members) {
+  if (!has_repeated(members)) return;
   std::unordered_set<std::string_view> later;
   std::vector<bool> repeated(members.size());
-  bool any = false;
-  for (size_t i = members.size(); i-- > 0;) {
-    repeated[i] = !later.insert(members[i].first).second;
-    any |= repeated[i];
-  }
-  if (!any) return;
+  for (size_t i = members.size(); i-- > 0;) repeated[i] = !later.insert(members[i].first).second;
   Object kept;
   for (size_t i = 0; i < members.size(); ++i)
     if (!repeated[i]) kept.push_back(std::move(members[i]));

@@ -35,8 +35,8 @@ namespace {
 // Its folder still has the marker, or it doesn't belong to its task yet.
 bool is_being_created(const ProjectMetadata& metadata, const Path& folder) {
   if (metadata.status != ProjectSummaryStatus::kRunning || metadata.imported) return false;
-  const Uuid marker = metadata.workspace_task_id.value_or(metadata.id);
-  if (platform::path_exists(project::creation_marker(folder, marker))) return true;
+  for (const Uuid& marker : {metadata.id, metadata.workspace_task_id.value_or(metadata.id)})
+    if (platform::path_exists(project::creation_marker(folder, marker))) return true;
   const auto state = load_pipeline_state(project::build_project_paths(metadata.id, folder));
   return state && state->creation && !state->creation->ready;
 }

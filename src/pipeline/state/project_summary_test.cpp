@@ -11,6 +11,7 @@
 #include "project/app_settings.h"
 #include "project/catalog.h"
 #include "project/document.h"
+#include "project/folders.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -76,6 +77,14 @@ TEST_F(ProjectLists, LeaveOutWhatIsStillBeingCreated) {
   PipelineStateFile state = *load_pipeline_state(made.paths);
   state.creation->ready = true;
   ASSERT_TRUE(save_pipeline_state(made.paths, state));
+  EXPECT_THAT(listed(), ElementsAre("new"));
+
+  // One without an intent that was interrupted before its end.
+  const auto half = *create_project_folder(
+      {.name = "half", .folder_name = "half", .projects_root = root, .workspace_task_id = task},
+      {});
+  ASSERT_TRUE(
+      platform::write_new_file(project::creation_marker(half.paths.root, half.paths.id), ""));
   EXPECT_THAT(listed(), ElementsAre("new"));
 }
 
