@@ -1,0 +1,138 @@
+#include "base/sqlite.h"
+
+#include <fmt/format.h>
+#include <sqlite3.h>
+
+namespace torvane {
+namespace {
+
+// Nothing when the database or the statement itself is at fault.
+std::optional<IoKind> io_kind_of(int code) {
+  switch (code) {
+    case SQLITE_PERM:
+    case SQLITE_READONLY:
+      return IoKind::kPermissionDenied;
+    case SQLITE_BUSY:
+    case SQLITE_LOCKED:
+      return IoKind::kWouldBlock;
+    case SQLITE_INTERRUPT:
+      return IoKind::kInterrupted;
+    case SQLITE_FULL:
+      return IoKind::kStorageFull;
+    case SQLITE_NOMEM:
+    case SQLITE_IOERR:
+    case SQLITE_CANTOPEN:
+    case SQLITE_PROTOCOL:
+      return IoKind::kOther;
+    default:
+      return std::nullopt;
+  }
+}
+
+Error error_of(sqlite3* connection) {
+  const auto kind = io_kind_of(sqlite3_errcode(connection) & 0xff);
+  const char* text = sqlite3_errmsg(connection);
+  return kind ? Error::io(*kind, text) : Error::message(text);
+}
+
+// The path in a form in which SQLite takes options after it.
+std::string uri_of(const Path& path) {
+  std::string uri = "file:";
+  for (const char c : path.native()) {
+    const bool plain = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
+                       std::string_view("-./:_~").contains(c);
+    if (plain)
+      uri += c;
+    else
+      uri += fmt::format("%{:02X}", static_cast<uint8_t>(c));
+  }
+  return uri;
+}
+
+}  // namespace
+
+SqliteQuery::SqliteQuery(sqlite3_stmt* statement) : statement_(statement, sqlite3_finalize) {}
+
+void SqliteQuery::bind(int parameter, int64_t value) {
+  sqlite3_reset(statement_.get());
+  sqlite3_bind_int64(statement_.get(), parameter, value);
+}
+
+void SqliteQuery::bind(int parameter, std::string_view text) {
+  sqlite3_reset(statement_.get());
+  sqlite3_bind_text64(statement_.get(), parameter, text.data(), text.size(), SQLITE_STATIC,
+                      SQLITE_UTF8);
+}
+
+Result<bool> SqliteQuery::next() {
+  switch (sqlite3_step(statement_.get())) {
+    case SQLITE_ROW:
+      return true;
+    case SQLITE_DONE:
+      return false;
+    default:
+      return fail(error_of(sqlite3_db_handle(statement_.get())));
+  }
+}
+
+std::optional<int64_t> SqliteQuery::integer(int column) const {
+  if (sqlite3_column_type(statement_.get(), column) == SQLITE_NULL) return std::nullopt;
+  return sqlite3_column_int64(statement_.get(), column);
+}
+
+std::optional<double> SqliteQuery::real(int column) const {
+  if (sqlite3_column_type(statement_.get(), column) == SQLITE_NULL) return std::nullopt;
+  return sqlite3_column_double(statement_.get(), column);
+}
+
+std::optional<std::string_view> SqliteQuery::text(int column) const {
+  const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(statement_.get(), column));
+  if (!text) return std::nullopt;
+  return std::string_view(text,
+                          static_cast<size_t>(sqlite3_column_bytes(statement_.get(), column)));
+}
+
+std::optional<std::string_view> SqliteQuery::bytes(int column) const {
+  if (sqlite3_column_type(statement_.get(), column) == SQLITE_NULL) return std::nullopt;
+  const auto* bytes = static_cast<const char*>(sqlite3_column_blob(statement_.get(), column));
+  const auto size = static_cast<size_t>(sqlite3_column_bytes(statement_.get(), column));
+  return bytes ? std::string_view(bytes, size) : std::string_view();
+}
+
+SqliteDatabase::SqliteDatabase(sqlite3* connection) : connection_(connection, sqlite3_close) {}
+
+Result<SqliteDatabase> SqliteDatabase::open(const std::string& name, int flags) {
+  sqlite3* connection = nullptr;
+  const int code = sqlite3_open_v2(name.c_str(), &connection, flags | SQLITE_OPEN_NOMUTEX, nullptr);
+  SqliteDatabase database(connection);  // SQLite wants it closed also after a failure
+  if (code != SQLITE_OK) return fail(error_of(connection));
+  return database;
+}
+
+Result<SqliteDatabase> SqliteDatabase::open_read_only(const Path& path) {
+  return open(path.native(), SQLITE_OPEN_READONLY);
+}
+
+Result<SqliteDatabase> SqliteDatabase::open_immutable(const Path& path) {
+  return open(uri_of(path) + "?immutable=1", SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
+}
+
+Result<SqliteDatabase> SqliteDatabase::open_writable(const Path& path) {
+  return open(path.native(), SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE);
+}
+
+Result<SqliteQuery> SqliteDatabase::query(std::string_view sql) const {
+  sqlite3_stmt* statement = nullptr;
+  if (sqlite3_prepare_v2(connection_.get(), sql.data(), static_cast<int>(sql.size()), &statement,
+                         nullptr) != SQLITE_OK)
+    return fail(error_of(connection_.get()));
+  return SqliteQuery(statement);
+}
+
+Result<> SqliteDatabase::execute(const std::string& sql) const {
+  if (sqlite3_exec(connection_.get(), sql.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK)
+    return fail(error_of(connection_.get()));
+  return {};
+}
+
+}  // namespace torvane

@@ -1,0 +1,65 @@
+// SQLite databases, row by row.
+//
+//   auto database = TRY(SqliteDatabase::open_read_only(path));
+//   auto query = TRY(database.query("SELECT image_id, name FROM images WHERE camera_id = ?"));
+//   query.bind(1, camera_id);
+//   while (TRY(query.next())) use(query.integer(0), query.text(1));
+//
+// What others hold or the system refuses is an I/O error (sqlite_retry.h waits for the former);
+// everything else is a message with SQLite's own words.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string_view>
+
+#include "base/result.h"
+
+struct sqlite3;
+struct sqlite3_stmt;
+
+namespace torvane {
+
+class SqliteQuery {
+ public:
+  // Parameters count from 1. Binding begins the query anew; the text must live until it has ended.
+  void bind(int parameter, int64_t value);
+  void bind(int parameter, std::string_view text);
+
+  // False after the last row.
+  Result<bool> next();
+
+  // Of the present row; columns count from 0. Nothing for NULL. Text and bytes are good until the
+  // next row.
+  std::optional<int64_t> integer(int column) const;
+  std::optional<double> real(int column) const;
+  std::optional<std::string_view> text(int column) const;
+  std::optional<std::string_view> bytes(int column) const;
+
+ private:
+  friend class SqliteDatabase;
+  explicit SqliteQuery(sqlite3_stmt* statement);
+  std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt*)> statement_;
+};
+
+class SqliteDatabase {
+ public:
+  static Result<SqliteDatabase> open_read_only(const Path& path);
+  // Without any lock, and without looking for changes that wait beside the file: for a database
+  // that nobody writes.
+  static Result<SqliteDatabase> open_immutable(const Path& path);
+  // Made when missing.
+  static Result<SqliteDatabase> open_writable(const Path& path);
+
+  Result<SqliteQuery> query(std::string_view sql) const;
+  // One or several statements whose rows nobody wants.
+  Result<> execute(const std::string& sql) const;
+
+ private:
+  explicit SqliteDatabase(sqlite3* connection);
+  static Result<SqliteDatabase> open(const std::string& name, int flags);
+  std::unique_ptr<sqlite3, int (*)(sqlite3*)> connection_;
+};
+
+}  // namespace torvane
