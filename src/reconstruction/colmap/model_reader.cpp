@@ -1,0 +1,299 @@
+#include "reconstruction/colmap/model_reader.h"
+
+#include <cmath>
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "reconstruction/colmap/file_readers.h"
+#include "reconstruction/colmap/validation_error.h"
+
+namespace torvane::reconstruction {
+namespace {
+
+constexpr uint64_t kMostCameras = 100000;
+constexpr size_t kLongestName = 32768;
+// Sizes of the smallest records, without name, observations and track.
+constexpr size_t kImageSize = 73, kPointSize = 51;
+
+// These are read as they lie in the file.
+static_assert(sizeof(ColmapObservation) == 24 && sizeof(ColmapTrackElement) == 8);
+
+bool is_binary(const Path& model, const char* name, ModelForm form) {
+  return form == ModelForm::kBinary ||
+         (form == ModelForm::kEither && platform::is_file(model / (std::string(name) + ".bin")));
+}
+
+// The next number of a record, or of a line.
+template <class T>
+void take(const char*& place, T& value) {
+  std::memcpy(&value, place, sizeof value);
+  place += sizeof value;
+}
+template <class T>
+bool parse(std::string_view word, T& value) {
+  const auto number = parse_number<T>(word);
+  value = number.value_or(T());
+  return number.has_value();
+}
+template <class T, size_t N>
+bool parse(std::span<const std::string_view> words, std::array<T, N>& values) {
+  for (size_t i = 0; i < N; ++i)
+    if (!parse(words[i], values[i])) return false;
+  return true;
+}
+
+// ---- Cameras
+
+Result<std::vector<ColmapCameraRecord>> read_binary_cameras(const Path& path) {
+  BinaryReader file = TRY(BinaryReader::open(path));
+  const auto count = TRY(file.take_number<uint64_t>());
+  if (count == 0 || count > kMostCameras) return fail("Invalid COLMAP camera count");
+  std::vector<ColmapCameraRecord> cameras;
+  while (cameras.size() < count) {
+    const char* head = TRY(file.take(24));
+    ColmapCameraRecord camera;
+    int32_t model = 0;
+    take(head, camera.camera_id);
+    take(head, model);
+    take(head, camera.width);
+    take(head, camera.height);
+    const CameraModelLayout* layout = find_camera_model(model);
+    if (!layout) return fail(fmt::format("原项目使用了暂不支持的相机模型编号 {}", model));
+    camera.model_id = layout->id;
+    TRY(file.take_list(layout->param_count, camera.params));
+    cameras.push_back(std::move(camera));
+  }
+  return cameras;
+}
+
+Result<ColmapCameraRecord> parse_camera(std::string_view line) {
+  const auto parts = words(line);
+  if (parts.size() < 5) return fail("COLMAP cameras.txt 内容不完整");
+  const CameraModelLayout* layout = find_camera_model(parts[1]);
+  if (!layout) return fail(fmt::format("原项目使用了暂不支持的相机模型 {}", parts[1]));
+  if (parts.size() != 4 + layout->param_count)
+    return fail(fmt::format("COLMAP cameras.txt 的 {} 相机参数数量无效", layout->name));
+
+  ColmapCameraRecord camera = {.model_id = layout->id};
+  camera.params.resize(layout->param_count);
+  for (size_t i = 0; i < camera.params.size(); ++i)
+    if (!parse(parts[4 + i], camera.params[i])) return fail("COLMAP 相机参数无效");
+  if (!parse(parts[0], camera.camera_id)) return fail("COLMAP 相机 ID 无效");
+  if (!parse(parts[2], camera.width)) return fail("COLMAP 相机宽度无效");
+  if (!parse(parts[3], camera.height)) return fail("COLMAP 相机高度无效");
+  return camera;
+}
+
+Result<std::vector<ColmapCameraRecord>> read_text_cameras(const Path& path) {
+  LineReader file = TRY(LineReader::open(path));
+  std::vector<ColmapCameraRecord> cameras;
+  while (const auto line = TRY(file.next_record())) {
+    cameras.push_back(TRY(parse_camera(*line)));
+    if (cameras.size() > kMostCameras) break;
+  }
+  if (cameras.empty() || cameras.size() > kMostCameras) return fail("Invalid COLMAP camera count");
+  return cameras;
+}
+
+// ---- Images
+
+using ImageStep = std::function<Result<>(ColmapImage&)>;
+
+Result<> read_binary_images(const Path& path, Observations observations, const ImageStep& step) {
+  BinaryReader file = TRY(BinaryReader::open(path));
+  const auto count = TRY(file.take_number<uint64_t>());
+  TRY(file.check_count(count, kImageSize));
+  ColmapImage image;
+  for (uint64_t i = 0; i < count; ++i) {
+    const char* head = TRY(file.take(64));
+    take(head, image.image_id);
+    take(head, image.rotation);
+    take(head, image.translation);
+    take(head, image.camera_id);
+    auto name = TRY(file.take_text(kLongestName));
+    if (!name) return fail("COLMAP 图像名称异常过长");
+    if (!is_utf8(*name)) return fail("COLMAP 图像名称不是有效 UTF-8");
+    image.name = *std::move(name);
+    const auto points = TRY(file.take_number<uint64_t>());
+    if (observations == Observations::kRead) {
+      TRY(file.take_list(points, image.observations));
+    } else {
+      TRY(file.check_count(points, sizeof(ColmapObservation)));
+      TRY(file.skip(points * sizeof(ColmapObservation)));
+    }
+    TRY(step(image));
+  }
+  if (file.left() > 0) return imported_colmap_validation_error("bytes behind the last image");
+  return {};
+}
+
+Result<> parse_image(std::string_view line, ColmapImage& image) {
+  const auto parts = words(line);
+  if (parts.size() < 10) return fail("COLMAP images.txt 内容不完整");
+  if (!parse(parts[0], image.image_id)) return fail("COLMAP 图像 ID 无效");
+  if (!parse(parts[8], image.camera_id)) return fail("COLMAP 图像相机 ID 无效");
+  const std::span<const std::string_view> pose(parts.begin() + 1, 7);
+  if (!parse(pose, image.rotation) || !parse(pose.subspan(4), image.translation))
+    return fail("Invalid COLMAP image pose");
+  image.name = join(std::span(parts).subspan(9), " ");
+  if (!is_utf8(image.name)) return fail("COLMAP 图像名称不是有效 UTF-8");
+  return {};
+}
+
+Result<> parse_observations(std::string_view line, std::vector<ColmapObservation>& observations) {
+  const auto parts = words(line);
+  observations.resize(parts.size() / 3);
+  bool valid = parts.size() % 3 == 0;
+  for (size_t i = 0; i < observations.size() && valid; ++i) {
+    ColmapObservation& point = observations[i];
+    const std::string_view id = parts[3 * i + 2];
+    valid = parse(parts[3 * i], point.x) && parse(parts[3 * i + 1], point.y) &&
+            (id == "-1" || parse(id, point.point3d_id));
+    if (id == "-1") point.point3d_id = ColmapObservation::kNoPoint;
+  }
+  if (!valid) return imported_colmap_validation_error("invalid observations");
+  return {};
+}
+
+Result<> read_text_images(const Path& path, Observations observations, const ImageStep& step) {
+  LineReader file = TRY(LineReader::open(path));
+  ColmapImage image;
+  while (const auto line = TRY(file.next_record())) {
+    TRY(parse_image(*line, image));
+    // The line after an image's holds its observations, also when it is empty.
+    const auto points = TRY(file.next());
+    if (observations == Observations::kRead) {
+      if (!points) return imported_colmap_validation_error("an image without observation line");
+      TRY(parse_observations(*points, image.observations));
+    }
+    TRY(step(image));
+  }
+  return {};
+}
+
+// ---- Points
+
+using PointStep = std::function<Result<>(ColmapPoint3D&)>;
+
+Result<> read_binary_points(const Path& path, const PointStep& step) {
+  BinaryReader file = TRY(BinaryReader::open(path));
+  const auto count = TRY(file.take_number<uint64_t>());
+  TRY(file.check_count(count, kPointSize));
+  ColmapPoint3D point;
+  for (uint64_t i = 0; i < count; ++i) {
+    const char* head = TRY(file.take(kPointSize));
+    uint64_t track_size = 0;
+    take(head, point.point3d_id);
+    take(head, point.position);
+    take(head, point.color);
+    take(head, point.error);
+    take(head, track_size);
+    TRY(file.take_list(track_size, point.track));
+    TRY(step(point));
+  }
+  if (file.left() > 0) return imported_colmap_validation_error("bytes behind the last point");
+  return {};
+}
+
+Result<> parse_point(std::string_view line, ColmapPoint3D& point) {
+  const auto parts = words(line);
+  const std::span<const std::string_view> values(parts);
+  bool valid = parts.size() >= 8 && parts.size() % 2 == 0 && parse(parts[0], point.point3d_id) &&
+               parse(values.subspan(1), point.position) && parse(values.subspan(4), point.color) &&
+               parse(parts[7], point.error);
+  if (valid) point.track.resize(parts.size() / 2 - 4);
+  for (size_t i = 0; valid && i < point.track.size(); ++i)
+    valid = parse(parts[8 + 2 * i], point.track[i].image_id) &&
+            parse(parts[9 + 2 * i], point.track[i].point2d_index);
+  if (!valid) return imported_colmap_validation_error("invalid point");
+  return {};
+}
+
+Result<> read_text_points(const Path& path, const PointStep& step) {
+  LineReader file = TRY(LineReader::open(path));
+  ColmapPoint3D point;
+  while (const auto line = TRY(file.next_record())) {
+    TRY(parse_point(*line, point));
+    TRY(step(point));
+  }
+  return {};
+}
+
+}  // namespace
+
+Result<std::vector<ColmapCameraRecord>> read_colmap_cameras(const Path& model, ModelForm form) {
+  auto cameras = TRY(is_binary(model, "cameras", form) ? read_binary_cameras(model / "cameras.bin")
+                                                       : read_text_cameras(model / "cameras.txt"));
+  TRY(validate_colmap_cameras(cameras));
+  return cameras;
+}
+
+Result<ColmapCameraRecord> require_single_shared_camera(const Path& model) {
+  auto cameras = TRY(read_colmap_cameras(model));
+  if (cameras.size() != 1)
+    return fail(fmt::format("高清补拍要求原项目只使用一台共享相机，当前模型包含 {} 台相机",
+                            cameras.size()));
+  return std::move(cameras.front());
+}
+
+Result<std::vector<ColmapImage>> read_colmap_images(const Path& model) {
+  std::vector<ColmapImage> images;
+  TRY(for_each_colmap_image(model, Observations::kSkip, [&](ColmapImage& image) -> Result<> {
+    images.push_back(std::move(image));
+    return {};
+  }));
+  return images;
+}
+
+Result<std::vector<ColmapImage>> read_colmap_image_poses(const Path& model) {
+  // Programs other than COLMAP write text with few digits.
+  const double tolerance = is_binary(model, "images", ModelForm::kEither) ? 1e-5 : 1e300;
+  std::vector<ColmapImage> images;
+  TRY(for_each_colmap_image(model, Observations::kSkip, [&](ColmapImage& image) -> Result<> {
+    if (images.size() == 1'000'000) return fail("Too many panorama poses");
+    if (image.name.find_first_of("/\\") != std::string::npos || image.name == "..")
+      return fail("Invalid panorama image path");
+    double length = 0;
+    for (double part : image.rotation) length += part * part;
+    const auto finite = [](double part) { return std::isfinite(part); };
+    if (!(std::abs(length - 1) <= tolerance) || !std::ranges::all_of(image.translation, finite))
+      return fail("Invalid panorama pose");
+    images.push_back(std::move(image));
+    return {};
+  }));
+  std::ranges::stable_sort(images, {}, &ColmapImage::name);
+  return images;
+}
+
+Result<ColmapSparseModel> read_colmap_sparse_model(const Path& model, ModelForm form) {
+  ColmapSparseModel result = {.cameras = TRY(read_colmap_cameras(model, form))};
+  const auto keep = [](auto& list) {
+    return [&list](auto& item) -> Result<> {
+      list.push_back(std::move(item));
+      return {};
+    };
+  };
+  TRY(for_each_colmap_image(model, Observations::kRead, keep(result.images), form));
+  TRY(for_each_colmap_point(model, keep(result.points), form));
+  return result;
+}
+
+Result<> for_each_colmap_image(const Path& model, Observations observations,
+                               const std::function<Result<>(ColmapImage&)>& step, ModelForm form) {
+  return is_binary(model, "images", form)
+             ? read_binary_images(model / "images.bin", observations, step)
+             : read_text_images(model / "images.txt", observations, step);
+}
+
+Result<> for_each_colmap_point(const Path& model,
+                               const std::function<Result<>(ColmapPoint3D&)>& step,
+                               ModelForm form) {
+  return is_binary(model, "points3D", form) ? read_binary_points(model / "points3D.bin", step)
+                                            : read_text_points(model / "points3D.txt", step);
+}
+
+Result<uint64_t> read_colmap_count_header(const Path& file) {
+  return TRY(BinaryReader::open(file)).take_number<uint64_t>();
+}
+
+}  // namespace torvane::reconstruction

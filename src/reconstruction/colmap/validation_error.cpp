@@ -1,0 +1,16 @@
+#include "reconstruction/colmap/validation_error.h"
+
+#include "base/log.h"
+
+namespace torvane::reconstruction {
+
+std::unexpected<Error> colmap_data_mismatch_error() {
+  return fail("COLMAP 数据不完整或与图片不匹配，无法直接训练。");
+}
+
+std::unexpected<Error> imported_colmap_validation_error(std::string_view reason) {
+  log::debug("reconstruction::direct_input", "Imported COLMAP validation failed: {}", reason);
+  return colmap_data_mismatch_error();
+}
+
+}  // namespace torvane::reconstruction
