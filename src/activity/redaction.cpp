@@ -1,0 +1,222 @@
+#include "activity/redaction.h"
+
+#include <utf8proc.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "base/text.h"
+#include "platform/network.h"
+
+namespace torvane::activity {
+namespace {
+
+constexpr std::string_view kRedacted = "[REDACTED]";
+constexpr std::string_view kRedactedLine = "[REDACTED_PRIVATE_LINE]";
+// Looked for in a line without white space and quotes.
+constexpr std::string_view kPrivateLineWords[] = {
+    "authorization", "bearer",       "password",      "passwd",   "secret", "api_key",
+    "apikey",        "access_token", "refresh_token", "token=",   "token:", "username=",
+    "hostname=",     "username:",    "hostname:",     "user=",    "user:",  "serial",
+    "uuid",          "luid",         "install_id",    "installid"};
+constexpr std::string_view kWordDelimiters = "\"'()[]{}<>,;";
+
+struct Character {
+  char32_t code = 0;
+  std::string_view bytes;
+};
+
+// The text has to be valid UTF-8; at its end the result has no bytes.
+Character first_character(std::string_view text) {
+  utf8proc_int32_t code = 0;
+  const auto length = utf8proc_iterate(reinterpret_cast<const utf8proc_uint8_t*>(text.data()),
+                                       static_cast<utf8proc_ssize_t>(text.size()), &code);
+  if (length <= 0) return {};
+  return {static_cast<char32_t>(code), text.substr(0, static_cast<size_t>(length))};
+}
+
+bool is_white_space(char32_t c) {
+  return (c >= 0x09 && c <= 0x0D) || c == 0x20 || c == 0x85 || c == 0xA0 || c == 0x1680 ||
+         (c >= 0x2000 && c <= 0x200A) || c == 0x2028 || c == 0x2029 || c == 0x202F || c == 0x205F ||
+         c == 0x3000;
+}
+
+bool is_letter(char32_t c) {
+  const auto category = utf8proc_category(static_cast<utf8proc_int32_t>(c));
+  return category >= UTF8PROC_CATEGORY_LU && category <= UTF8PROC_CATEGORY_LO;
+}
+
+bool is_word_character(char32_t c) {
+  const auto category = utf8proc_category(static_cast<utf8proc_int32_t>(c));
+  return c == '_' || is_letter(c) ||
+         (category >= UTF8PROC_CATEGORY_ND && category <= UTF8PROC_CATEGORY_NO);
+}
+
+bool is_ascii_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
+bool is_ascii_digit(char c) { return c >= '0' && c <= '9'; }
+
+std::string without_control_characters(std::string_view text) {
+  std::string result;
+  while (!text.empty()) {
+    const auto [code, bytes] = first_character(text);
+    const bool control =
+        (code < 0x20 && code != '\t' && code != '\n') || (code >= 0x7F && code < 0xA0);
+    if (!control) result += bytes;
+    text.remove_prefix(bytes.size());
+  }
+  return result;
+}
+
+// A short token is part of many words, and is private only as a word of its own.
+bool stands_alone(std::string_view text, size_t begin, size_t end) {
+  const std::string_view before = last_characters(text.substr(0, begin), 1);
+  return !(!before.empty() && is_word_character(first_character(before).code)) &&
+         !(end < text.size() && is_word_character(first_character(text.substr(end)).code));
+}
+
+std::string without_token(const std::string& text, std::string_view token) {
+  const std::string lower_text = lower_ascii(text), lower_token = lower_ascii(token);
+  const bool anywhere = first_characters(token, 2).size() < token.size();
+  std::string result;
+  size_t done = 0;
+  for (size_t at = 0; (at = lower_text.find(lower_token, at)) != std::string::npos;
+       at += token.size()) {
+    if (!anywhere && !stands_alone(text, at, at + token.size())) continue;
+    result.append(text, done, at - done);
+    result += kRedacted;
+    done = at + token.size();
+  }
+  return result.append(text, done);
+}
+
+bool holds_address(std::string_view text) {
+  std::string_view bracketed = text;
+  while (bracketed.starts_with('[')) bracketed.remove_prefix(1);
+  return platform::is_network_address(text) ||
+         platform::is_network_address(bracketed.substr(0, bracketed.find(']'))) ||
+         platform::is_network_address(text.substr(0, text.find(':')));
+}
+
+// "scan.ply", "example.com", but not "colmap.exe" and "a.mp4".
+bool has_private_extension(std::string_view word) {
+  const size_t dot = word.rfind('.');
+  if (dot == std::string_view::npos) return false;
+  std::string_view extension = word.substr(dot + 1);
+  while (!extension.empty() && !is_ascii_letter(extension.back()) &&
+         !is_ascii_digit(extension.back()))
+    extension.remove_suffix(1);
+  if (extension.size() < 2 || extension.size() > 16) return false;
+  if (!std::ranges::all_of(extension, is_ascii_letter)) return false;
+  constexpr std::string_view kPrograms[] = {"so", "dylib", "exe", "dll"};
+  return std::ranges::find(kPrograms, lower_ascii(extension)) == std::end(kPrograms);
+}
+
+bool has_letter(std::string_view word) {
+  while (!word.empty()) {
+    const auto [code, bytes] = first_character(word);
+    if (is_letter(code)) return true;
+    word.remove_prefix(bytes.size());
+  }
+  return false;
+}
+
+bool is_private_word(std::string_view word) {
+  const size_t begin = word.find_first_not_of(kWordDelimiters);
+  if (begin == std::string_view::npos) return false;
+  word = word.substr(begin, word.find_last_not_of(kWordDelimiters) - begin + 1);
+
+  for (size_t i = 0; i + 2 < word.size(); ++i)
+    if (is_ascii_letter(word[i]) && word[i + 1] == ':' &&
+        (word[i + 2] == '/' || word[i + 2] == '\\'))
+      return true;
+  if (word.starts_with('/') || word.find("://") != std::string_view::npos) return true;
+  if (word.size() > 4 && word.starts_with("www.")) return true;
+  if (word.find_first_of("@\\") != std::string_view::npos) return true;
+  if (word.find('/') != std::string_view::npos && has_letter(word) && word != "WebGPU/WebGL2" &&
+      word != "WebGL2/WebGPU")
+    return true;
+
+  const std::string_view value = word.substr(word.rfind('=') + 1);
+  if (holds_address(value) || holds_address(value.substr(value.find(':') + 1))) return true;
+  return has_private_extension(word);
+}
+
+bool is_private_line(std::string_view line) {
+  std::string compact;
+  while (!line.empty()) {
+    const auto [code, bytes] = first_character(line);
+    if (!is_white_space(code) && code != '"' && code != '\'') compact += bytes;
+    line.remove_prefix(bytes.size());
+  }
+  compact = lower_ascii(compact);
+  return std::ranges::any_of(kPrivateLineWords, [&](std::string_view word) {
+    return compact.find(word) != std::string::npos;
+  });
+}
+
+// Words end at white space, but not inside quotes: a quoted name with blanks is one word.
+std::string redact_log_line(std::string_view line) {
+  if (is_private_line(line)) return std::string(kRedactedLine);
+  std::string result;
+  size_t kept = 0;  // length of the result without white space at its end
+  std::string word;
+  const auto end_word = [&] {
+    if (word.empty()) return;
+    result += is_private_word(word) ? kRedacted : word;
+    kept = result.size();
+    word.clear();
+  };
+  char32_t quote = 0;
+  while (!line.empty()) {
+    const auto [code, bytes] = first_character(line);
+    line.remove_prefix(bytes.size());
+    if (quote == 0 && is_white_space(code)) {
+      end_word();
+      result += bytes;
+      continue;
+    }
+    if (quote == 0 && (code == '"' || code == '\'')) {
+      quote = code;
+    } else if (code == quote) {
+      quote = 0;
+    }
+    word += bytes;
+  }
+  end_word();
+  result.resize(kept);
+  return result;
+}
+
+}  // namespace
+
+std::vector<std::string> collect_private_tokens(const std::vector<Path>& paths) {
+  std::vector<std::string> tokens;
+  for (const Path& path : paths) {
+    const std::string text = shown(path);
+    std::string with_slashes = text;
+    std::ranges::replace(with_slashes, '\\', '/');
+    tokens.push_back(with_slashes);
+    tokens.push_back(text);
+    tokens.push_back(shown(tidy(path).filename()));
+  }
+  for (const char* name : {"USERNAME", "USER", "COMPUTERNAME", "HOSTNAME"}) {
+    const char* value = std::getenv(name);
+    if (value && is_utf8(value)) tokens.push_back(value);
+  }
+  tokens.push_back(platform::host_name());  // HOSTNAME is seldom exported
+  std::erase_if(tokens, [](const std::string& token) { return token.empty(); });
+  std::ranges::stable_sort(tokens, std::greater(), &std::string::size);
+  tokens.erase(std::unique(tokens.begin(), tokens.end()), tokens.end());
+  return tokens;
+}
+
+std::string redact_log_text(std::string_view text, const std::vector<std::string>& private_tokens) {
+  std::string result = without_control_characters(to_utf8(text));
+  for (const std::string& token : private_tokens) result = without_token(result, token);
+  std::vector<std::string> redacted;
+  for (std::string_view line : split(std::string_view(result), '\n'))
+    redacted.push_back(redact_log_line(line));
+  return join(redacted, "\n");
+}
+
+}  // namespace torvane::activity

@@ -1,0 +1,45 @@
+#include "activity/redaction.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+namespace torvane::activity {
+namespace {
+
+TEST(Redaction, TakesOutWhatIsPrivate) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"", ""},
+      {"a\r\n\x1b[1mb\n", "a\n[1mb\n"},
+      {"  kept   as it\tis  ", "  kept   as it\tis"},
+      {"Authorization: Bearer abc", "[REDACTED_PRIVATE_LINE]"},
+      {R"({"us er" : "ann"})", "[REDACTED_PRIVATE_LINE]"},
+      {"GPU UUID 5", "[REDACTED_PRIVATE_LINE]"},
+      {"open /home/ann/x failed", "open [REDACTED] failed"},
+      {"in (C:\\Scans\\a), or D:/b", "in [REDACTED] or [REDACTED]"},
+      {"3/4 of WebGPU/WebGL2 and/or", "3/4 of WebGPU/WebGL2 [REDACTED]"},
+      {"www.x ann@home a.b", "[REDACTED] [REDACTED] a.b"},
+      {"10.0.0.1:80 [::1]:80 host=10.0.0.1 fe80::1 1.2.3",
+       "[REDACTED] [REDACTED] [REDACTED] [REDACTED] 1.2.3"},
+      {"colmap.exe a.mp4 garden.ply, end.", "colmap.exe a.mp4 [REDACTED] end."},
+      {"'my own scan.ply' \"left open.ply", "[REDACTED] [REDACTED]"},
+      {"中文 /路径/文件", "中文 [REDACTED]"},
+  };
+  for (const auto& [text, expected] : cases) EXPECT_EQ(redact_log_text(text, {}), expected);
+}
+
+TEST(Redaction, TokensGoEverywhereShortOnesAsWordsOnly) {
+  EXPECT_EQ(redact_log_text("Alan al AL_ (al)", {"al"}), "Alan [REDACTED] AL_ ([REDACTED])");
+  EXPECT_EQ(redact_log_text("Annabell ANNA", {"anna"}), "[REDACTED]bell [REDACTED]");
+  EXPECT_EQ(redact_log_text("花园 in 大花园", {"花园"}), "[REDACTED] in 大花园");
+}
+
+TEST(Redaction, TokensNameThePathsTheUserAndTheMachine) {
+  setenv("USER", "ann", 1);
+  const auto tokens = collect_private_tokens({"/home/ann/My Scans/", "C:\\x"});
+  EXPECT_EQ(tokens.front(), "/home/ann/My Scans/");
+  EXPECT_THAT(tokens, testing::IsSupersetOf({"My Scans", "ann", "C:/x", "C:\\x"}));
+  EXPECT_TRUE(std::ranges::is_sorted(tokens, std::greater(), &std::string::size));
+}
+
+}  // namespace
+}  // namespace torvane::activity
