@@ -15,6 +15,7 @@ import unittest
 BUILD = pathlib.Path(__file__).resolve().parent.parent / "build"
 FFMPEG = BUILD / "engines/ffmpeg/ffmpeg"
 COLMAP = BUILD / "engines/colmap/bin/colmap"
+VOCABULARY = next((BUILD / "engines/colmap/lib/colmap").glob("*.bin"), None)
 VIDEO = BUILD / "sample/small/walk.mp4"
 PLAN = range(2, 60, 5)
 
@@ -78,8 +79,12 @@ class EngineKit(unittest.TestCase):
                              frames, "--ImageReader.single_camera", 1, "--FeatureExtraction.use_gpu",
                              0, "--SiftExtraction.max_num_features", 800)
         self.assertIn(f"] Processed file [{len(PLAN)}/{len(PLAN)}]", output)
-        self.colmap("sequential_matcher", "--database_path", self.database,
-                    "--FeatureMatching.use_gpu", 0, "--SequentialMatching.overlap", 4)
+        output = self.colmap("sequential_matcher", "--database_path", self.database,
+                             "--FeatureMatching.use_gpu", 0, "--SequentialMatching.overlap", 4,
+                             "--SequentialMatching.loop_detection", 1,
+                             "--SequentialMatching.loop_detection_num_images", 2,
+                             "--SequentialMatching.vocab_tree_path", VOCABULARY)
+        self.assertIn(f"] Indexing image [{len(PLAN)}/{len(PLAN)}]", output)
         with sqlite3.connect(self.database) as database:
             for table in ("images", "frames", "frame_data"):
                 count = database.execute(f"SELECT COUNT(*) FROM {table}").fetchone()[0]

@@ -78,6 +78,22 @@ TEST_F(EngineFolder, WhatColmapNeedsOfACard) {
     EXPECT_THAT(requirements(bad), StartsWith("无法解析 "));
 }
 
+TEST_F(EngineFolder, WhatColmapFindsLoopsWith) {
+  write_manifest(R"({"engines":[{"name":"COLMAP","offlineVocabulary":
+                 {"path":"lib/tree.bin","sha256":"ab12","bytes":904421}}]})");
+  const auto vocabulary = read_vocabulary_identity(folder);
+  ASSERT_TRUE(vocabulary) << vocabulary.error().text();
+  EXPECT_EQ(vocabulary->path, "lib/tree.bin");
+  EXPECT_EQ(vocabulary->sha256, "ab12");
+  EXPECT_EQ(vocabulary->bytes, 904421);
+
+  write_manifest(R"({"engines":[{"name":"COLMAP"}]})");
+  EXPECT_FALSE(read_vocabulary_identity(folder));
+  write_manifest(R"({"engines":[{"name":"COLMAP","offlineVocabulary":
+                 {"path":"../../tree.bin","sha256":"ab12","bytes":1}}]})");
+  EXPECT_FALSE(read_vocabulary_identity(folder));
+}
+
 TEST_F(EngineFolder, CameraModelsOfTheTrainer) {
   const std::string digest(64, 'A');
   const auto models = [&](std::string_view digest, std::string_view ids) {

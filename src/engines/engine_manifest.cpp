@@ -21,6 +21,7 @@ struct CudaCompatibility {
 struct ManifestEngine {
   std::string name;
   std::optional<CudaCompatibility> cuda_compatibility;
+  std::optional<VocabularyIdentity> offline_vocabulary;
   static const json::Type& json();
 };
 
@@ -35,11 +36,22 @@ JSON_RECORD(
     required("minimumWindowsDriver", &CudaCompatibility::minimum_driver).also("minimumDriver"),
     required("minimumComputeCapability", &CudaCompatibility::minimum_compute_capability));
 JSON_RECORD(ManifestEngine, required("name", &ManifestEngine::name),
-            optional("cudaCompatibility", &ManifestEngine::cuda_compatibility));
+            optional("cudaCompatibility", &ManifestEngine::cuda_compatibility),
+            optional("offlineVocabulary", &ManifestEngine::offline_vocabulary));
 JSON_RECORD(EngineManifest, optional("colmap", &EngineManifest::colmap),
             defaulted("engines", &EngineManifest::engines));
 
 Path manifest_path(const Path& engine_folder) { return engine_folder / "manifest.json"; }
+
+Result<EngineManifest> read_manifest(const Path& engine_folder) {
+  const Path path = manifest_path(engine_folder);
+  const auto text = platform::read_file(path, kLargestManifest);
+  if (!text) return fail(fmt::format("无法读取 {}：{}", shown(path), text.error().detail()));
+  auto manifest = json::read<EngineManifest>(*text);
+  if (!manifest)
+    return fail(fmt::format("无法解析 {}：{}", shown(path), manifest.error().detail()));
+  return manifest;
+}
 
 const ManifestEngine* find_colmap(const EngineManifest& manifest) {
   if (manifest.colmap) return &*manifest.colmap;
@@ -70,6 +82,9 @@ bool is_sound(const NativeColmapCapability& capability) {
 
 }  // namespace
 
+JSON_RECORD(VocabularyIdentity, required("path", &VocabularyIdentity::path),
+            required("sha256", &VocabularyIdentity::sha256),
+            required("bytes", &VocabularyIdentity::bytes));
 JSON_RECORD(NativeColmapCapability,
             required("runtimeBinarySha256", &NativeColmapCapability::runtime_binary_sha256),
             required("nativeColmapModelIds", &NativeColmapCapability::native_colmap_model_ids));
@@ -83,20 +98,23 @@ std::optional<VersionPair> parse_version_pair(std::string_view text) {
 }
 
 Result<process::AccelerationRequirements> read_colmap_cuda_requirements(const Path& engine_folder) {
-  const Path path = manifest_path(engine_folder);
-  const auto text = platform::read_file(path, kLargestManifest);
-  if (!text) return fail(fmt::format("无法读取 {}：{}", shown(path), text.error().detail()));
-  const auto manifest = json::read<EngineManifest>(*text);
-  if (!manifest)
-    return fail(fmt::format("无法解析 {}：{}", shown(path), manifest.error().detail()));
-
-  const ManifestEngine* colmap = find_colmap(*manifest);
+  const EngineManifest manifest = TRY(read_manifest(engine_folder));
+  const ManifestEngine* colmap = find_colmap(manifest);
   if (!colmap || !colmap->cuda_compatibility) return fail("引擎清单缺少 COLMAP cudaCompatibility");
   const CudaCompatibility& cuda = *colmap->cuda_compatibility;
   if (!parse_version_pair(cuda.minimum_driver)) return fail("引擎清单中的最低驱动版本无效");
   if (!parse_version_pair(cuda.minimum_compute_capability))
     return fail("引擎清单中的最低 Compute Capability 无效");
   return process::AccelerationRequirements{cuda.minimum_driver, cuda.minimum_compute_capability};
+}
+
+Result<VocabularyIdentity> read_vocabulary_identity(const Path& engine_folder) {
+  const EngineManifest manifest = TRY(read_manifest(engine_folder));
+  const ManifestEngine* colmap = find_colmap(manifest);
+  if (!colmap || !colmap->offline_vocabulary) return fail("引擎清单缺少 COLMAP offlineVocabulary");
+  if (!is_plain_relative(colmap->offline_vocabulary->path))
+    return fail("引擎清单中的 offlineVocabulary 路径无效");
+  return *colmap->offline_vocabulary;
 }
 
 std::optional<NativeColmapCapability> native_colmap_capability(const Path& engine_folder) {

@@ -33,4 +33,13 @@ struct NativeColmapCapability {
 // Nothing when the manifest doesn't say it, or not in a sound way.
 std::optional<NativeColmapCapability> native_colmap_capability(const Path& engine_folder);
 
+// The file that COLMAP finds loops with, as it was when the folder was filled.
+struct VocabularyIdentity {
+  std::string path;    // below the folder of COLMAP
+  std::string sha256;  // in lower case
+  uint64_t bytes = 0;
+  static const json::Type& json();
+};
+Result<VocabularyIdentity> read_vocabulary_identity(const Path& engine_folder);
+
 }  // namespace torvane::engines
