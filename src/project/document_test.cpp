@@ -10,6 +10,7 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <fstream>
 #include <random>
 
 #include "platform/temporary_folder.h"
@@ -124,11 +125,24 @@ TEST_F(Document, StaysWhenTheWriteFails) {
   EXPECT_THAT(*platform::list_folder(folder), ElementsAre("folder", "state.json"));
 }
 
+// Gives this process mounts of its own. Who is not root becomes it in a world of his own first.
+bool may_mount() {
+  const auto user = ::getuid(), group = ::getgid();
+  if (user == 0) return ::unshare(CLONE_NEWNS) == 0;
+  const auto write = [](const char* file, const std::string& text) {
+    std::ofstream(std::string("/proc/self/") + file) << text;
+  };
+  if (::unshare(CLONE_NEWUSER | CLONE_NEWNS) != 0) return false;
+  write("setgroups", "deny");
+  write("uid_map", fmt::format("0 {} 1", user));
+  write("gid_map", fmt::format("0 {} 1", group));
+  return true;
+}
+
 TEST_F(Document, StaysWhenTheDiskIsFull) {
   const std::string result = in_child([&] {
     // A small file system that only this process sees.
-    if (::unshare(::getuid() == 0 ? CLONE_NEWNS : CLONE_NEWUSER | CLONE_NEWNS) != 0 ||
-        ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+    if (!may_mount() || ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
         ::mount("tmpfs", folder.c_str(), "tmpfs", 0, "size=64k") != 0)
       return std::string("no mount");
     if (!write_project_json_atomically(target, "old")) return std::string("not even the first");
