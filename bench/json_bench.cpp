@@ -1,5 +1,5 @@
-// A 20 MB document like state.json: records read and written, against simdjson's parse alone and
-// against nlohmann-json.
+// A 20 MB document like state.json: records read and written, against simdjson (its parse alone,
+// and code written by hand for these records) and against nlohmann-json.
 #include <benchmark/benchmark.h>
 #include <fmt/format.h>
 #include <simdjson.h>
@@ -79,6 +79,32 @@ void read_simdjson_parse_alone(benchmark::State& run) {
   }
   count_bytes(run);
 }
+// What one would write for these records alone, without any check of ours.
+void read_simdjson_by_hand(benchmark::State& run) {
+  for (auto _ : run) {
+    const simdjson::padded_string padded(text());
+    simdjson::ondemand::parser parser;
+    auto document = parser.iterate(padded);
+    State made;
+    made.stage = std::string_view(document["stage"]);
+    for (auto json : document["images"]) {
+      Image& image = made.images.emplace_back();
+      image.index = static_cast<uint32_t>(uint64_t(json["index"]));
+      image.name = std::string_view(json["name"]);
+      image.source = std::string_view(json["source"]);
+      image.sha256 = std::string_view(json["sha256"]);
+      image.timestamp = json["timestamp"];
+      image.sharpness = static_cast<float>(double(json["sharpness"]));
+      image.width = static_cast<uint32_t>(uint64_t(json["width"]));
+      image.height = static_cast<uint32_t>(uint64_t(json["height"]));
+      auto camera = json["camera"];
+      if (!camera.is_null()) image.camera = uint64_t(camera);
+      image.selected = json["selected"];
+    }
+    benchmark::DoNotOptimize(made);
+  }
+  count_bytes(run);
+}
 void read_nlohmann(benchmark::State& run) {
   for (auto _ : run) benchmark::DoNotOptimize(nlohmann::ordered_json::parse(text()));
   count_bytes(run);
@@ -86,6 +112,7 @@ void read_nlohmann(benchmark::State& run) {
 BENCHMARK(read_records)->Unit(benchmark::kMillisecond);
 BENCHMARK(read_values)->Unit(benchmark::kMillisecond);
 BENCHMARK(read_simdjson_parse_alone)->Unit(benchmark::kMillisecond);
+BENCHMARK(read_simdjson_by_hand)->Unit(benchmark::kMillisecond);
 BENCHMARK(read_nlohmann)->Unit(benchmark::kMillisecond);
 
 void write_records(benchmark::State& run) {
