@@ -1,0 +1,226 @@
+// The trainer's program. What it prints is read by whoever started it, so each line has its form.
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <chrono>
+
+#include "trainer/adapter.h"
+#include "trainer/loss.h"
+#include "trainer/model_files.h"
+#include "trainer/photos.h"
+#include "trainer/trainer.h"
+
+namespace trainer {
+namespace {
+
+using torvane::fail;
+using torvane::shown;
+constexpr double kEarlyShare = 0.3;
+
+using Clock = std::chrono::steady_clock;
+
+template <class... Args>
+void say(fmt::format_string<Args...> format, Args&&... args) {
+  fmt::print("{}\n", fmt::format(format, std::forward<Args>(args)...));
+  std::fflush(stdout);
+}
+
+double seconds_since(Clock::time_point start) {
+  return std::chrono::duration<double>(Clock::now() - start).count();
+}
+
+// The median distance between the splats and the middle of the cameras.
+float scene_size(const Model& model, const std::vector<View>& views) {
+  std::array<float, 3> middle{};
+  for (const View& view : views) {
+    for (size_t i = 0; i < 3; ++i) middle[i] += view.camera.position[i] / float(views.size());
+  }
+  std::vector<float> distances;
+  for (const Splat& splat : model) {
+    distances.push_back(std::hypot(splat.mean[0] - middle[0], splat.mean[1] - middle[1],
+                                   splat.mean[2] - middle[2]));
+  }
+  const auto median = distances.begin() + long(distances.size() / 2);
+  std::ranges::nth_element(distances, median);
+  return std::max(*median, 1e-6f);
+}
+
+Pixels side_by_side(const Picture& photo, const Image& rendered) {
+  Pixels pixels{2 * photo.width, photo.height, false, {}};
+  for (int y = 0; y < photo.height; ++y) {
+    for (int x = 0; x < 2 * photo.width; ++x) {
+      for (int c = 0; c < 3; ++c) {
+        const float value = x < photo.width ? photo.row(Picture::Plane(c), y)[x]
+                                            : 255 * rendered.row(c, y)[x - photo.width];
+        pixels.values.push_back(uint8_t(std::clamp(value, 0.f, 255.f)));
+      }
+      pixels.values.push_back(255);
+    }
+  }
+  return pixels;
+}
+
+class Run {
+ public:
+  explicit Run(const Options& options) : options_(options) {}
+
+  Result<> run() {
+    std::error_code ignored;  // an export will tell
+    std::filesystem::create_directories(options_.export_folder, ignored);
+    say("Loading dataset");
+    auto dataset = read_dataset(options_.dataset);
+    if (!dataset) return fail("Failed to load dataset: " + dataset.error().detail());
+    hold_out(*dataset);
+    auto photos = Photos::open(views_, int(options_.max_resolution), alpha(),
+                               options_.picture_memory, options_.seed);
+    if (!photos) return fail("Failed to load dataset: " + photos.error().detail());
+    StoredModel first = TRY(first_model(*dataset));
+    say("Trainer preparation started");
+    const float size = scene_size(first.splats, views_);
+    Trainer trainer(options_, std::move(first), size);
+    say("Start training loop");
+    TRY(train(trainer, *photos));
+    say("Training loop completed");
+    return {};
+  }
+
+ private:
+  Alpha alpha() const {
+    return options_.alpha_mode == "masked" ? Alpha::kMasked : Alpha::kTransparent;
+  }
+
+  void hold_out(Dataset& dataset) {
+    for (size_t i = 0; i < dataset.views.size(); ++i) {
+      const bool test = options_.test_every_view > 0 && i % options_.test_every_view == 0 &&
+                        dataset.views.size() > 1;
+      (test ? test_views_ : views_).push_back(dataset.views[i]);
+    }
+  }
+
+  Result<StoredModel> first_model(const Dataset& dataset) {
+    const auto start = Clock::now();
+    StoredModel model;
+    if (!dataset.initial_model.empty()) {
+      say("Loading initial splats");
+      auto stored = read_model(dataset.initial_model);
+      if (!stored) return fail("Failed to load dataset: " + stored.error().detail());
+      model = *std::move(stored);
+    } else {
+      say("Initial splat initialization started");
+      model.splats = model_from_points(dataset.points);
+    }
+    if (model.splats.empty())
+      return fail("Failed to load dataset: there are no points to start from");
+    say("Initial splats initialized in {:.2f}s: {} splats", seconds_since(start),
+        model.splats.size());
+    return model;
+  }
+
+  Result<> train(Trainer& trainer, Photos& photos) {
+    const auto start = Clock::now();
+    auto last_line = start;
+    while (trainer.steps() < options_.total_steps) {
+      const auto photo = TRY(photos.next());
+      // Early steps look at photos of half the size: what they find is coarse anyway.
+      const bool early = double(trainer.steps()) < kEarlyShare * double(options_.total_steps);
+      const Picture& picture = early ? photo->half : photo->full;
+      const float loss =
+          trainer.step(photo->camera.resized(picture.width, picture.height), picture);
+      const uint64_t step = trainer.steps();
+      if (!std::isfinite(loss)) return fail("Non-finite training loss");
+      if (step == 1) say("First training step started");
+      if (step % options_.refine_every == 0) {
+        trainer.refine();
+        say("Refine iter {}, {} splats", step, trainer.model().size());
+      }
+      const bool last = step == options_.total_steps;
+      if (last || seconds_since(last_line) > 2) {
+        last_line = Clock::now();
+        const double elapsed = seconds_since(start);
+        say("Training progress: iteration={} total={} lod=0 loss={:.4f} elapsed={:.0f}s "
+            "remaining={:.0f}s",
+            step, options_.total_steps, loss, elapsed,
+            elapsed / double(step) * double(options_.total_steps - step));
+      }
+      if (!test_views_.empty() && (last || step % options_.test_every_step == 0)) {
+        TRY(test(trainer, seconds_since(start)));
+      }
+      if (last || step % options_.export_every == 0) TRY(save(trainer, last));
+    }
+    return {};
+  }
+
+  Result<> test(const Trainer& trainer, double elapsed) const {
+    say("Running evaluation for iteration {}", trainer.steps());
+    Quality total{};
+    Renderer renderer;
+    for (const View& view : test_views_) {
+      const Camera camera = training_camera(view, int(options_.max_resolution));
+      const Picture photo = TRY(read_picture(view, camera, alpha()));
+      const Image& rendered = renderer.render(trainer.model(), camera, trainer.degree());
+      const auto [psnr, ssim] = judge(rendered, photo);
+      total.psnr += psnr / double(test_views_.size());
+      total.ssim += ssim / double(test_views_.size());
+      if (options_.save_tests) {
+        const std::string name = Path(view.name).stem().native();
+        TRY(write_png(options_.export_folder / fmt::format("eval_{}_{}.png", trainer.steps(), name),
+                      side_by_side(photo, rendered)));
+      }
+    }
+    say("PSNR {:.3f}, ssim {:.4f} after {:.0f}s", total.psnr, total.ssim, elapsed);
+    return {};
+  }
+
+  Result<> save(const Trainer& trainer, bool last) const {
+    std::string name = options_.export_name;
+    if (const size_t place = name.find("{iter}"); place != name.npos) {
+      name.replace(place, 6, std::to_string(trainer.steps()));
+    }
+    say("Export started: {}", name);
+    const auto written =
+        write_model(options_.export_folder / name, trainer.model(), options_.sh_degree);
+    if (written) {
+      say("Export succeeded: {}", name);
+      return {};
+    }
+    const auto error =
+        fmt::format("Export at iteration {} failed: {}: {} (os error {})", trainer.steps(), name,
+                    written.error().detail(), written.error().os_error().value_or(0));
+    if (last) return fail(error);
+    say("{}", error);
+    return {};
+  }
+
+  const Options& options_;
+  std::vector<View> views_, test_views_;
+};
+
+int main(int argc, char** argv) {
+  Options options;
+  if (const auto status = parse_options(argc, argv, options)) return *status;
+  const Adapter adapter = find_adapter();
+  if (!is_adapter_wanted()) {
+    fmt::print(stderr, "No such adapter; available adapters [{}]\n", adapter.info());
+    return 1;
+  }
+  say("GPU initialization started");
+  say("Created wgpu compute server on device {}", adapter.info());
+  say("GPU initialization completed: backend=Cpu device={} type=IntegratedGpu driver_info={} "
+      "threads",
+      adapter.name, adapter.threads);
+  // With half of the memory: there are photos too, and other programs.
+  options.max_splats = std::min(options.max_splats, adapter.free_memory / 2 / kBytesPerSplat);
+  Run run(options);
+  const auto result = run.run();
+  if (!result) {
+    fmt::print(stderr, "{}\n", result.error().detail());
+    return 1;
+  }
+  say("Done training!");
+  return 0;
+}
+
+}  // namespace
+}  // namespace trainer
+
+int main(int argc, char** argv) { return trainer::main(argc, argv); }

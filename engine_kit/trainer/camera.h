@@ -1,0 +1,25 @@
+// A pinhole camera in its place.
+#pragma once
+
+#include <array>
+
+namespace trainer {
+
+struct Camera {
+  int width = 0, height = 0;
+  float fx = 0, fy = 0, cx = 0, cy = 0;  // pixels; the first pixel's centre is 0.5, 0.5
+  std::array<float, 9> rotation{};       // from the world to the camera, row by row
+  std::array<float, 3> translation{};
+  std::array<float, 3> position{};
+
+  // The same view in a picture of another size.
+  Camera resized(int new_width, int new_height) const {
+    Camera camera = *this;
+    const float x = float(new_width) / float(width), y = float(new_height) / float(height);
+    camera.width = new_width, camera.height = new_height;
+    camera.fx *= x, camera.cx *= x, camera.fy *= y, camera.cy *= y;
+    return camera;
+  }
+};
+
+}  // namespace trainer

@@ -1,0 +1,55 @@
+#include "trainer/photos.h"
+
+#include <algorithm>
+#include <atomic>
+#include <numeric>
+
+#include "base/threads.h"
+
+namespace trainer {
+
+Result<Photos> Photos::open(std::vector<View> views, int max_edge, Alpha alpha, uint64_t memory,
+                            uint64_t seed) {
+  Photos photos;
+  photos.views_ = std::move(views);
+  photos.max_edge_ = max_edge;
+  photos.alpha_ = alpha;
+  photos.random_.seed(seed);
+  photos.kept_.resize(photos.views_.size());
+  photos.order_.resize(photos.views_.size());
+  std::iota(photos.order_.begin(), photos.order_.end(), 0);
+
+  std::atomic<uint64_t> used = 0;
+  TRY(torvane::parallel_for(photos.views_.size(), {}, [&](size_t i) -> Result<> {
+    if (used >= memory) return {};
+    photos.kept_[i] = TRY(photos.read(i));
+    used += photos.kept_[i]->full.bytes() + photos.kept_[i]->half.bytes();
+    return {};
+  }));
+  return photos;
+}
+
+Result<Photos::Loaded> Photos::read(size_t view) const {
+  auto photo = std::make_shared<Photo>();
+  photo->camera = training_camera(views_[view], max_edge_);
+  photo->full = TRY(read_picture(views_[view], photo->camera, alpha_));
+  photo->half = halved(photo->full);
+  return photo;
+}
+
+Result<Photos::Loaded> Photos::next() {
+  const auto begin_reading = [&](size_t view) {
+    return std::async(std::launch::async, [this, view] { return read(view); });
+  };
+  if (at_ == 0) std::ranges::shuffle(order_, random_);
+  const size_t view = order_[at_];
+  at_ = (at_ + 1) % order_.size();
+  if (kept_[view]) return kept_[view];
+
+  Result<Loaded> photo = coming_.valid() ? coming_.get() : read(view);
+  // After the last of a round the next one isn't known yet.
+  if (at_ != 0 && !kept_[order_[at_]]) coming_ = begin_reading(order_[at_]);
+  return photo;
+}
+
+}  // namespace trainer

@@ -1,0 +1,40 @@
+// The photos for training, each time in a new order. As many as the memory limit allows are kept,
+// the others are read again, each while the one before it is in use.
+#pragma once
+
+#include <future>
+#include <random>
+
+#include "trainer/dataset.h"
+
+namespace trainer {
+
+struct Photo {
+  Camera camera;  // of the full size
+  Picture full, half;
+};
+
+class Photos {
+ public:
+  // Reads what is to be kept.
+  static Result<Photos> open(std::vector<View> views, int max_edge, Alpha alpha, uint64_t memory,
+                             uint64_t seed);
+
+  Result<std::shared_ptr<const Photo>> next();
+
+ private:
+  using Loaded = std::shared_ptr<const Photo>;
+  Photos() = default;
+  Result<Loaded> read(size_t view) const;
+
+  std::vector<View> views_;
+  int max_edge_ = 0;
+  Alpha alpha_ = Alpha::kTransparent;
+  std::mt19937_64 random_;
+  std::vector<Loaded> kept_;
+  std::vector<size_t> order_;
+  size_t at_ = 0;  // in the order
+  std::future<Result<Loaded>> coming_;
+};
+
+}  // namespace trainer

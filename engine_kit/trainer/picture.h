@@ -1,0 +1,62 @@
+// The photos, as the trainer compares with them.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "base/result.h"
+#include "trainer/camera.h"
+
+namespace trainer {
+
+using torvane::Path;
+using torvane::Result;
+
+// Pixels of 8 bits as they are in the file, four channels each: red, green, blue, alpha.
+struct Pixels {
+  int width = 0, height = 0;
+  bool has_alpha = false;
+  std::vector<uint8_t> values;
+};
+
+// JPEG or PNG, told apart by their content.
+Result<Pixels> read_pixels(const Path& path);
+Result<> write_png(const Path& path, const Pixels& pixels);
+
+// How a real lens bends what a pinhole camera would see.
+struct Lens {
+  int width = 0, height = 0;
+  double fx = 0, fy = 0, cx = 0, cy = 0;
+  std::array<double, 6> radial{};  // the last three divide
+  std::array<double, 2> tangential{};
+
+  // Where in the photo the direction x, y, 1 is seen; false where it isn't.
+  bool find(double x, double y, double& pixel_x, double& pixel_y) const;
+};
+
+enum class Alpha {
+  kMasked,       // pixels without alpha are not looked at
+  kTransparent,  // the model has to be transparent there too
+};
+
+struct Picture {
+  enum Plane { kRed, kGreen, kBlue, kAlpha, kWeight };
+  int width = 0, height = 0;
+  // Colours are multiplied by alpha. Alpha and weight are empty where they are 255 throughout.
+  std::array<std::vector<uint8_t>, 5> planes;
+
+  const uint8_t* row(Plane plane, int y) const {
+    return planes[plane].empty() ? nullptr : planes[plane].data() + size_t(y) * size_t(width);
+  }
+  size_t bytes() const;
+};
+
+// What the camera, which has the lens's direction and centre, would have taken. The mask, if any,
+// has the photo's shape; its black pixels are not looked at.
+Picture straighten(Pixels photo, const Pixels* mask, const Lens& lens, const Camera& camera,
+                   Alpha alpha);
+// Half as wide and high.
+Picture halved(const Picture& picture);
+
+}  // namespace trainer

@@ -1,0 +1,104 @@
+#include <jpeglib.h>
+#include <png.h>
+
+#include <csetjmp>
+#include <cstdio>
+#include <cstring>
+#include <memory>
+
+#include "trainer/picture.h"
+
+namespace trainer {
+namespace {
+
+using torvane::Error;
+using torvane::fail;
+
+constexpr uint64_t kMostPixels = 1 << 29;
+
+struct Close {
+  void operator()(std::FILE* file) const { std::fclose(file); }
+};
+using File = std::unique_ptr<std::FILE, Close>;
+
+struct JpegFailure : jpeg_error_mgr {
+  std::jmp_buf leave;
+  char text[JMSG_LENGTH_MAX];
+};
+
+// The library reports a failure by a jump, so nothing in this function may need a destructor.
+bool read_jpeg(std::FILE* file, Pixels& pixels, JpegFailure& failure) {
+  jpeg_decompress_struct jpeg;
+  jpeg.err = jpeg_std_error(&failure);
+  failure.error_exit = [](j_common_ptr info) {
+    auto* self = static_cast<JpegFailure*>(info->err);
+    info->err->format_message(info, self->text);
+    std::longjmp(self->leave, 1);
+  };
+  failure.output_message = [](j_common_ptr) {};
+  jpeg_create_decompress(&jpeg);
+  if (setjmp(failure.leave)) {
+    jpeg_destroy_decompress(&jpeg);
+    return false;
+  }
+  jpeg_stdio_src(&jpeg, file);
+  jpeg_read_header(&jpeg, TRUE);
+  jpeg.out_color_space = JCS_EXT_RGBA;
+  jpeg_start_decompress(&jpeg);
+  pixels.width = int(jpeg.output_width), pixels.height = int(jpeg.output_height);
+  pixels.values.resize(size_t(jpeg.output_width) * jpeg.output_height * 4);
+  while (jpeg.output_scanline < jpeg.output_height) {
+    JSAMPROW row = pixels.values.data() + size_t(jpeg.output_scanline) * jpeg.output_width * 4;
+    jpeg_read_scanlines(&jpeg, &row, 1);
+  }
+  jpeg_finish_decompress(&jpeg);
+  jpeg_destroy_decompress(&jpeg);
+  return true;
+}
+
+Result<Pixels> read_png(std::FILE* file) {
+  png_image png{};
+  png.version = PNG_IMAGE_VERSION;
+  Pixels pixels;
+  if (png_image_begin_read_from_stdio(&png, file)) {
+    if (uint64_t(png.width) * png.height > kMostPixels) {
+      png_image_free(&png);
+      return fail("the picture is too large");
+    }
+    pixels.has_alpha = png.format & PNG_FORMAT_FLAG_ALPHA;
+    png.format = PNG_FORMAT_RGBA;
+    pixels.width = int(png.width), pixels.height = int(png.height);
+    pixels.values.resize(PNG_IMAGE_SIZE(png));
+    png_image_finish_read(&png, nullptr, pixels.values.data(), 0, nullptr);
+  }
+  if (PNG_IMAGE_FAILED(png)) return fail(std::string(png.message));
+  return pixels;
+}
+
+}  // namespace
+
+Result<Pixels> read_pixels(const Path& path) {
+  const File file(std::fopen(path.c_str(), "rb"));
+  if (!file) return fail(Error::io(errno));
+  const int first = std::fgetc(file.get());
+  std::rewind(file.get());
+  if (first == 0x89) return read_png(file.get());
+  if (first != 0xff) return fail("neither a JPEG nor a PNG picture");
+  Pixels pixels;
+  JpegFailure failure;
+  if (!read_jpeg(file.get(), pixels, failure)) return fail(std::string(failure.text));
+  return pixels;
+}
+
+Result<> write_png(const Path& path, const Pixels& pixels) {
+  png_image png{};
+  png.version = PNG_IMAGE_VERSION;
+  png.width = png_uint_32(pixels.width), png.height = png_uint_32(pixels.height);
+  png.format = PNG_FORMAT_RGBA;
+  if (!png_image_write_to_file(&png, path.c_str(), 0, pixels.values.data(), 0, nullptr)) {
+    return fail(std::string(png.message));
+  }
+  return {};
+}
+
+}  // namespace trainer

@@ -1,0 +1,248 @@
+#include "trainer/renderer.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "trainer/workers.h"
+
+namespace trainer {
+namespace {
+
+constexpr int kTileWidth = kLanes, kTileHeight = Image::kRowMultiple;
+constexpr size_t kChunk = 2048;
+constexpr float kMostAlpha = 0.99f;
+constexpr float kDark = 1e-3f;  // light that is left where nothing behind matters any more
+constexpr size_t kDarkInterval = 16;
+
+using Column = Lanes[kTileHeight];
+
+// The splat's alpha along a row of a tile, in steps that share what stays the same.
+struct AlphaOfRows {
+  Lanes dx, constant, linear, square;
+
+  INLINE AlphaOfRows(const Footprint& f, int x) {
+    constexpr Lanes kCentres = {0.5f, 1.5f, 2.5f, 3.5f, 4.5f, 5.5f, 6.5f, 7.5f};
+    dx = kCentres + (float(x) - f.x);
+    constant = f.xx * dx * dx + f.peak;
+    linear = f.xy * dx;
+    square = Lanes{} + f.yy;
+  }
+  // Where more than the limits allow, alpha is held and has no gradient; `free` tells where not.
+  INLINE Lanes operator()(float dy, Bits& free) const {
+    const Lanes alpha = power_of_two(constant + dy * (linear + dy * square));
+    free = (alpha >= kLeastAlpha) & (alpha <= kMostAlpha);
+    return alpha >= kLeastAlpha ? (alpha <= kMostAlpha ? alpha : Lanes{} + kMostAlpha) : Lanes{};
+  }
+};
+
+struct Rows {
+  int first, last;
+  INLINE Rows(const Footprint& f, int y)
+      : first(std::max(int(f.top) - y, 0)), last(std::min(int(f.bottom) - y, kTileHeight - 1)) {}
+};
+
+INLINE bool is_dark(const Column& light) {
+  Bits any{};
+  for (const Lanes& l : light) any |= l > kDark;
+  int32_t result = 0;
+  for (int i = 0; i < kLanes; ++i) result |= any[i];
+  return result == 0;
+}
+
+FOR_EACH_CPU void draw_tile(const Footprint* footprints, std::span<const uint32_t> splats,
+                            Image& picture, int x, int y) {
+  Column red{}, green{}, blue{}, light;
+  for (Lanes& l : light) l = Lanes{} + 1;
+  for (size_t i = 0; i < splats.size(); ++i) {
+    const Footprint& f = footprints[splats[i]];
+    const AlphaOfRows alpha_of(f, x);
+    const Rows rows(f, y);
+    for (int r = rows.first; r <= rows.last; ++r) {
+      Bits free;
+      const Lanes weight = alpha_of(float(y + r) + 0.5f - f.y, free) * light[r];
+      red[r] += weight * f.color[0];
+      green[r] += weight * f.color[1];
+      blue[r] += weight * f.color[2];
+      light[r] -= weight;
+    }
+    if (i % kDarkInterval == kDarkInterval - 1 && is_dark(light)) break;
+  }
+  for (int r = 0; r < kTileHeight; ++r) {
+    *picture.lanes(0, x, y + r) = red[r];
+    *picture.lanes(1, x, y + r) = green[r];
+    *picture.lanes(2, x, y + r) = blue[r];
+    *picture.lanes(3, x, y + r) = light[r];
+  }
+}
+
+// Goes through the splats as draw_tile does. What lies behind a splat is the finished picture
+// without what has been passed; only its product with the gradient is needed.
+FOR_EACH_CPU void measure_tile(const Footprint* footprints, std::span<const uint32_t> splats,
+                               const Image& picture, const Image& gradient, int x, int y,
+                               PixelSums* sums) {
+  Column red, green, blue, light, behind;
+  for (int r = 0; r < kTileHeight; ++r) {
+    red[r] = *gradient.lanes(0, x, y + r);
+    green[r] = *gradient.lanes(1, x, y + r);
+    blue[r] = *gradient.lanes(2, x, y + r);
+    behind[r] = red[r] * *picture.lanes(0, x, y + r) + green[r] * *picture.lanes(1, x, y + r) +
+                blue[r] * *picture.lanes(2, x, y + r) +
+                *gradient.lanes(3, x, y + r) * *picture.lanes(3, x, y + r);
+    light[r] = Lanes{} + 1;
+  }
+  for (size_t i = 0; i < splats.size(); ++i) {
+    const Footprint& f = footprints[splats[i]];
+    const AlphaOfRows alpha_of(f, x);
+    const Rows rows(f, y);
+    Lanes d{}, dy{}, dyy{}, d_red{}, d_green{}, d_blue{};
+    for (int r = rows.first; r <= rows.last; ++r) {
+      Bits free;
+      const float from_centre = float(y + r) + 0.5f - f.y;
+      const Lanes alpha = alpha_of(from_centre, free);
+      const Lanes weight = alpha * light[r];
+      d_red += weight * red[r];
+      d_green += weight * green[r];
+      d_blue += weight * blue[r];
+      const Lanes shine = red[r] * f.color[0] + green[r] * f.color[1] + blue[r] * f.color[2];
+      behind[r] -= weight * shine;
+      const Lanes d_exponent = weight * shine - behind[r] * alpha / (1 - alpha);
+      const Lanes d_free = free ? d_exponent : Lanes{};
+      const Lanes d_free_y = d_free * from_centre;
+      d += d_free;
+      dy += d_free_y;
+      dyy += d_free_y * from_centre;
+      light[r] -= weight;
+    }
+    PixelSums& s = sums[f.first_sums + uint32_t(y / kTileHeight - f.top / kTileHeight)];
+    const Lanes dx = d * alpha_of.dx;
+    s.add(sum_each(d, dx, dy, dx * alpha_of.dx, dy * alpha_of.dx, dyy, d_red, d_green),
+          sum(d_blue));
+    if (i % kDarkInterval == kDarkInterval - 1 && is_dark(light)) break;
+  }
+}
+
+// Sorts by the 22 leading bits of the depth that vary: finer than depths matter.
+template <class Entry>
+void sort_by_depth(std::vector<Entry>& entries, std::vector<Entry>& spare) {
+  spare.resize(entries.size());
+  for (const int shift : {9, 20}) {
+    uint32_t ends[2049] = {};
+    for (const Entry& e : entries) ++ends[(e.depth >> shift & 2047) + 1];
+    for (int i = 0; i < 2048; ++i) ends[i + 1] += ends[i];
+    for (const Entry& e : entries) spare[ends[e.depth >> shift & 2047]++] = e;
+    entries.swap(spare);
+  }
+}
+
+}  // namespace
+
+const Image& Renderer::render(std::span<const Splat> model, const Camera& camera, int degree) {
+  camera_ = camera, degree_ = degree;
+  picture_.resize(camera.width, camera.height);
+  project_all(model);
+  rows_.resize(size_t(camera.height + kTileHeight - 1) / kTileHeight);
+  in_parallel(rows_.size(), [&](size_t i) {
+    TileRow& row = rows_[i];
+    fill(row, int(i));
+    uint32_t begin = 0;
+    for (size_t tile = 0; tile < row.tile_ends.size(); ++tile) {
+      const uint32_t end = row.tile_ends[tile];
+      draw_tile(footprints_.data(), std::span(row.in_tiles).subspan(begin, end - begin), picture_,
+                int(tile) * kTileWidth, int(i) * kTileHeight);
+      begin = end;
+    }
+  });
+  return picture_;
+}
+
+void Renderer::project_all(std::span<const Splat> model) {
+  const size_t chunks = (model.size() + kChunk - 1) / kChunk;
+  footprints_.resize(chunks * kChunk);
+  row_ranges_.resize(chunks * kChunk);
+  chunk_counts_.resize(chunks);
+  std::vector<uint32_t> chunk_sums(chunks + 1);
+  in_parallel(chunks, [&](size_t chunk) {
+    const size_t begin = chunk * kChunk, end = std::min(begin + kChunk, model.size());
+    size_t count = begin;
+    uint32_t sums = 0;
+    for (size_t i = begin; i < end; ++i) {
+      Footprint& f = footprints_[count];
+      if (!project(model[i], camera_, degree_, f)) continue;
+      f.splat = uint32_t(i);
+      f.first_sums = sums;
+      const RowRange range{int16_t(f.top / kTileHeight), int16_t(f.bottom / kTileHeight)};
+      row_ranges_[count++] = range;
+      sums += uint32_t(range.last - range.first + 1);
+    }
+    chunk_counts_[chunk] = uint32_t(count - begin);
+    chunk_sums[chunk + 1] = sums;
+  });
+  for (size_t chunk = 0; chunk < chunks; ++chunk) {
+    chunk_sums[chunk + 1] += chunk_sums[chunk];
+    for (size_t i = 0; i < chunk_counts_[chunk]; ++i) {
+      footprints_[chunk * kChunk + i].first_sums += chunk_sums[chunk];
+    }
+  }
+  sums_.resize(chunk_sums.back());
+}
+
+void Renderer::fill(TileRow& row, int index) const {
+  row.entries.clear();
+  for (size_t chunk = 0; chunk < chunk_counts_.size(); ++chunk) {
+    const size_t begin = chunk * kChunk, end = begin + chunk_counts_[chunk];
+    for (size_t i = begin; i < end; ++i) {
+      const auto [first, last] = row_ranges_[i];
+      if (first <= index && index <= last) {
+        row.entries.push_back({std::bit_cast<uint32_t>(footprints_[i].depth), uint32_t(i)});
+      }
+    }
+  }
+  sort_by_depth(row.entries, row.sorted);
+
+  const size_t tiles = size_t(camera_.width + kTileWidth - 1) / kTileWidth;
+  row.tile_ends.assign(tiles + 1, 0);
+  for (const Entry& e : row.entries) {
+    const Footprint& f = footprints_[e.footprint];
+    for (int t = f.left / kTileWidth; t <= f.right / kTileWidth; ++t)
+      ++row.tile_ends[size_t(t) + 1];
+  }
+  for (size_t t = 0; t < tiles; ++t) row.tile_ends[t + 1] += row.tile_ends[t];
+  row.in_tiles.resize(row.tile_ends.back());
+  for (const Entry& e : row.entries) {
+    const Footprint& f = footprints_[e.footprint];
+    for (int t = f.left / kTileWidth; t <= f.right / kTileWidth; ++t) {
+      row.in_tiles[row.tile_ends[size_t(t)]++] = e.footprint;
+    }
+  }
+  row.tile_ends.pop_back();  // every beginning has moved to its tile's end
+}
+
+void Renderer::backward(std::span<const Splat> model, const Image& gradient, const Visit& visit) {
+  in_parallel(rows_.size(), [&](size_t i) {
+    TileRow& row = rows_[i];
+    for (const Entry& e : row.entries) {
+      const Footprint& f = footprints_[e.footprint];
+      sums_[f.first_sums + i - size_t(f.top / kTileHeight)] = {};
+    }
+    uint32_t begin = 0;
+    for (size_t tile = 0; tile < row.tile_ends.size(); ++tile) {
+      const uint32_t end = row.tile_ends[tile];
+      measure_tile(footprints_.data(), std::span(row.in_tiles).subspan(begin, end - begin),
+                   picture_, gradient, int(tile) * kTileWidth, int(i) * kTileHeight, sums_.data());
+      begin = end;
+    }
+  });
+  in_parallel(chunk_counts_.size(), [&](size_t chunk) {
+    for (size_t i = chunk * kChunk; i < chunk * kChunk + chunk_counts_[chunk]; ++i) {
+      const Footprint& f = footprints_[i];
+      PixelSums total = sums_[f.first_sums];
+      for (int r = 1; r <= row_ranges_[i].last - row_ranges_[i].first; ++r)
+        total.add(sums_[f.first_sums + size_t(r)]);
+      Splat change{};
+      const float pull = backproject(model[f.splat], camera_, degree_, total, change);
+      visit(f.splat, change, pull);
+    }
+  });
+}
+
+}  // namespace trainer

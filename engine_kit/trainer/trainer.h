@@ -1,0 +1,46 @@
+// Changes a model, photo by photo, until its pictures look like them.
+#pragma once
+
+#include <random>
+
+#include "trainer/options.h"
+#include "trainer/picture.h"
+#include "trainer/renderer.h"
+
+namespace trainer {
+
+// With its gradients, moments and pixels.
+constexpr uint64_t kBytesPerSplat = 1024;
+
+class Trainer {
+ public:
+  // `scene_size` is the length that the learning rate of positions is a part of.
+  Trainer(const Options& options, StoredModel first, float scene_size);
+
+  // The loss before the step.
+  float step(const Camera& camera, const Picture& photo);
+  // Removes splats that nobody sees and divides those where detail is missing.
+  void refine();
+
+  const Model& model() const { return model_; }
+  int degree() const;
+  uint64_t steps() const { return steps_; }
+
+ private:
+  void remove_faint();
+  void grow();
+  void divide(size_t index);
+
+  const Options& options_;
+  const float scene_size_;
+  const int first_degree_;
+  uint64_t steps_ = 0;
+  std::mt19937_64 random_;
+  Model model_;
+  Model first_moments_, second_moments_;
+  std::vector<float> pull_;  // the strongest since the last refinement
+  Renderer renderer_;
+  Image gradient_;
+};
+
+}  // namespace trainer

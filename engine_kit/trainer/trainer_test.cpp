@@ -1,0 +1,349 @@
+#include "trainer/trainer.h"
+
+#include <sys/wait.h>
+
+#include <fstream>
+
+#include "gmock/gmock.h"
+#include "gtest/gtest.h"
+#include "trainer/loss.h"
+#include "trainer/model_files.h"
+#include "trainer/photos.h"
+
+namespace trainer {
+namespace {
+
+using namespace std::literals;
+using testing::HasSubstr;
+using torvane::shown;
+
+Camera camera_of(int width, int height) {
+  return {width,
+          height,
+          float(width),
+          float(width),
+          float(width) / 2,
+          float(height) / 2,
+          {1, 0, 0, 0, 1, 0, 0, 0, 1},
+          {0, 0, 3},
+          {0, 0, -3}};
+}
+
+// Coloured splats of all shapes in front of the camera.
+Model some_splats(size_t count) {
+  std::mt19937 random(7);
+  const auto between = [&](float low, float high) {
+    return std::uniform_real_distribution<float>(low, high)(random);
+  };
+  Model model(count);
+  for (Splat& splat : model) {
+    splat = {.opacity = between(-2, 3)};
+    for (float& v : splat.mean) v = between(-0.8f, 0.8f);
+    for (float& v : splat.rotation) v = between(-1, 1);
+    for (float& v : splat.scale) v = between(-3, -1);
+    for (float& v : splat.sh) v = between(-0.1f, 0.1f);
+    for (int c = 0; c < 3; ++c) splat.sh[c] = between(0, 1);
+  }
+  return model;
+}
+
+Picture photo_of(const Image& image) {
+  Picture photo{image.width(), image.height(), {}};
+  for (int c = 0; c < 3; ++c) {
+    for (int y = 0; y < photo.height; ++y) {
+      for (int x = 0; x < photo.width; ++x) {
+        photo.planes[size_t(c)].push_back(
+            uint8_t(std::clamp(255 * image.row(c, y)[x] + 0.5f, 0.f, 255.f)));
+      }
+    }
+  }
+  return photo;
+}
+
+// The slope of a function at one of its values.
+template <class Function>
+double slope(float& value, float step, Function function) {
+  const float before = value;
+  value = before + step;
+  const double above = function();
+  value = before - step;
+  const double below = function();
+  value = before;
+  return (above - below) / (2 * step);
+}
+
+TEST(Renderer, GradientIsTheSlopeOfThePicture) {
+  const Camera camera = camera_of(60, 45);
+  Model model = some_splats(12);
+  Image weights(60, 45);
+  for (int plane = 0; plane < Image::kPlanes; ++plane) {
+    for (int y = 0; y < 45; ++y) {
+      for (int x = 0; x < 60; ++x) {
+        weights.row(plane, y)[x] = std::sin(0.1f * float(x + 2 * plane) + 0.15f * float(y));
+      }
+    }
+  }
+  Renderer renderer;
+  // Colours depend on the direction too, which the gradient of the mean leaves out.
+  for (const int degree : {0, 3}) {
+    const auto value = [&] {
+      const Image& picture = renderer.render(model, camera, degree);
+      double total = 0;
+      for (int plane = 0; plane < Image::kPlanes; ++plane) {
+        for (int y = 0; y < 45; ++y) {
+          for (int x = 0; x < 60; ++x) {
+            total += double(weights.row(plane, y)[x]) * double(picture.row(plane, y)[x]);
+          }
+        }
+      }
+      return total;
+    };
+    value();
+    Model gradients(model.size());
+    renderer.backward(model, weights,
+                      [&](uint32_t i, const Splat& gradient, float) { gradients[i] = gradient; });
+    // Single values differ a little, because splats end where they are too faint to count.
+    struct Kind {
+      const char* name;
+      int begin, end;
+    };
+    for (const auto& [name, begin, end] : {Kind{"mean", 0, 3},
+                                           {"rotation", 3, 7},
+                                           {"scale", 7, 10},
+                                           {"opacity", 10, 11},
+                                           {"color", 11, 11 + 3 * coefficients(degree)}}) {
+      if (degree > 0 && begin == 0) continue;
+      double error = 0, size = 0;
+      for (size_t i = 0; i < model.size(); ++i) {
+        for (int k = begin; k < end; ++k) {
+          const double measured = slope(values(model[i])[k], 0.01f, value);
+          error += std::pow(measured - double(values(gradients[i])[k]), 2);
+          size += measured * measured;
+        }
+      }
+      EXPECT_LT(std::sqrt(error / size), 0.08) << name << " at degree " << degree;
+    }
+  }
+}
+
+TEST(Loss, GradientIsTheSlopeOfTheLoss) {
+  Renderer renderer;
+  const Camera camera = camera_of(37, 61);
+  Image image = renderer.render(some_splats(30), camera, 0);
+  Picture photo = photo_of(renderer.render(some_splats(40), camera, 0));
+  for (const auto plane : {Picture::kAlpha, Picture::kWeight}) {
+    for (size_t i = 0; i < 37 * 61; ++i) photo.planes[plane].push_back(uint8_t(i * 13 % 256));
+  }
+  Image gradient, ignored;
+  compare(image, photo, gradient);
+  for (int plane = 0; plane < Image::kPlanes; ++plane) {
+    for (const auto& [x, y] : {std::pair(0, 0), {17, 30}, {36, 48}, {20, 47}, {36, 60}}) {
+      const double measured =
+          slope(image.row(plane, y)[x], 0.01f, [&] { return compare(image, photo, ignored); });
+      EXPECT_NEAR(gradient.row(plane, y)[x], measured, 2e-5) << plane << ": " << x << ", " << y;
+    }
+  }
+}
+
+// A folder of photos around some splats, as the trainer is given it.
+class TrainingTest : public testing::Test {
+ protected:
+  static constexpr int kWidth = 64, kHeight = 48, kViews = 9;
+
+  TrainingTest() {
+    folder_ = testing::TempDir() + "trainer_test_" +
+              testing::UnitTest::GetInstance()->current_test_info()->name();
+    std::filesystem::remove_all(folder_);
+    std::filesystem::create_directories(folder_ / "sparse" / "0");
+    std::filesystem::create_directories(folder_ / "images");
+    write_cameras(1);
+    Renderer renderer;
+    std::string images = bytes(uint64_t(kViews));
+    for (int i = 0; i < kViews; ++i) {
+      const double angle = 0.1 * (i - kViews / 2);
+      const std::array<double, 7> pose = {std::cos(angle / 2), 0, std::sin(angle / 2), 0, 0, 0, 3};
+      const std::string name = fmt::format("{}.png", i);
+      images += bytes(uint32_t(i + 1)) + bytes(pose) + bytes(uint32_t(1)) + name + '\0' +
+                bytes(uint64_t(0));
+      Camera camera = camera_of(kWidth, kHeight);
+      const float c = float(std::cos(angle)), s = float(std::sin(angle));
+      camera.rotation = {c, 0, s, 0, 1, 0, -s, 0, c};
+      write_photo(folder_ / "images" / name, renderer.render(scene_, camera, 0));
+    }
+    write("images.bin", images);
+    std::string points = bytes(uint64_t(scene_.size()));
+    for (const Splat& splat : scene_) {
+      const std::array<double, 3> position = {splat.mean[0], splat.mean[1], splat.mean[2]};
+      points += bytes(uint64_t(1)) + bytes(position) + "gray"s.substr(0, 3) + bytes(0.5) +
+                bytes(uint64_t(0));
+    }
+    write("points3D.bin", points);
+  }
+  ~TrainingTest() override { std::filesystem::remove_all(folder_); }
+
+  template <class T>
+  static std::string bytes(const T& value) {
+    return std::string(reinterpret_cast<const char*>(&value), sizeof value);
+  }
+  void write(const std::string& name, const std::string& content) const {
+    std::ofstream(folder_ / "sparse" / "0" / name, std::ios::binary) << content;
+  }
+  void write_cameras(int32_t model) const {
+    const std::array<double, 4> lens = {kWidth, kWidth, kWidth / 2, kHeight / 2};
+    write("cameras.bin", bytes(uint64_t(1)) + bytes(uint32_t(1)) + bytes(model) +
+                             bytes(uint64_t(kWidth)) + bytes(uint64_t(kHeight)) + bytes(lens));
+  }
+  static void write_photo(const Path& path, const Image& image) {
+    const Picture photo = photo_of(image);
+    Pixels pixels{photo.width, photo.height, false, {}};
+    for (size_t i = 0; i < photo.planes[0].size(); ++i) {
+      for (size_t c = 0; c < 3; ++c) pixels.values.push_back(photo.planes[c][i]);
+      pixels.values.push_back(255);
+    }
+    ASSERT_TRUE(write_png(path, pixels));
+  }
+
+  struct Output {
+    int status;
+    std::string text;
+  };
+  // The program as the library calls it: the folder comes last, exports go beside it.
+  Output run(const std::string& options) const {
+    const std::string command = fmt::format(
+        "'{}' --export-path '{}/out' --export-name "
+        "final.ply.tmp {} '{}' 2>&1",
+        BRUSH_APP, shown(folder_), options, shown(folder_));
+    std::FILE* pipe = popen(command.c_str(), "r");
+    Output output;
+    for (int c; (c = std::fgetc(pipe)) != EOF;) output.text += char(c);
+    const int status = pclose(pipe);
+    output.status = WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    return output;
+  }
+
+  Path folder_;
+  const Model scene_ = some_splats(60);
+};
+
+TEST_F(TrainingTest, LearnsViewsThatItHasNotSeen) {
+  const Output output =
+      run("--total-train-iters 400 --refine-every 100 --max-splats 100 --export-every 400 "
+          "--eval-split-every 4 --eval-every 50");
+  ASSERT_EQ(output.status, 0) << output.text;
+  std::vector<double> psnr;
+  size_t at = 0;
+  while ((at = output.text.find("PSNR ", at)) != output.text.npos) {
+    psnr.push_back(std::stod(output.text.substr(at += 5)));
+  }
+  ASSERT_EQ(psnr.size(), 8u) << output.text;
+  EXPECT_GT(psnr.back(), psnr.front() + 3);
+  EXPECT_GT(psnr.back(), 25);
+  for (const char* line :
+       {"\nLoading dataset\n", "\nInitial splat initialization started\n", "s: 60 splats\n",
+        "\nTraining progress: iteration=400 total=400 lod=0 ", "\nRefine iter 400, ",
+        "\nExport succeeded", "\nTraining loop completed\n", "\nDone training!\n"}) {
+    EXPECT_THAT(output.text, HasSubstr(line));
+  }
+
+  const auto model = read_model(folder_ / "out" / "final.ply.tmp");
+  ASSERT_TRUE(model) << model.error().text();
+  EXPECT_EQ(model->degree, 3);
+  EXPECT_GE(model->splats.size(), 50u);
+  EXPECT_LE(model->splats.size(), 100u);
+  // A model that was written is one to start from.
+  std::filesystem::rename(folder_ / "out" / "final.ply.tmp", folder_ / "init.ply");
+  const Output again = run("--total-train-iters 1 --eval-split-every 4 --sh-degree 3");
+  EXPECT_THAT(again.text, HasSubstr("Loading initial splats\n"));
+  at = again.text.find("PSNR ");
+  ASSERT_NE(at, again.text.npos) << again.text;
+  EXPECT_NEAR(std::stod(again.text.substr(at + 5)), psnr.back(), 0.5);
+}
+
+TEST_F(TrainingTest, SaysWhatIsWrongWithADataset) {
+  const auto shorten = [&](const char* name, uint64_t size) {
+    std::filesystem::resize_file(folder_ / "sparse" / "0" / name, size);
+  };
+  struct Case {
+    const char* text;
+    std::function<void()> damage;
+  };
+  // Each damage comes on top of the ones before it.
+  const Case cases[] = {
+      {"init.ply: not a binary Gaussian PLY file",
+       [&] { std::ofstream(folder_ / "init.ply") << "ply\nformat ascii 1.0\nend_header\n"; }},
+      {"no points",
+       [&] {
+         std::filesystem::remove(folder_ / "init.ply");
+         write("points3D.bin", bytes(uint64_t(0)));
+       }},
+      {"3.png", [&] { std::filesystem::resize_file(folder_ / "images" / "3.png", 100); }},
+      {"points3D.bin: unexpected end of file",
+       [&] { write("points3D.bin", bytes(~uint64_t(0)) + "abc"); }},
+      {"5.png: no such file", [&] { std::filesystem::remove(folder_ / "images" / "5.png"); }},
+      {"images.bin: unexpected end of file", [&] { shorten("images.bin", 200); }},
+      {"no images", [&] { write("images.bin", bytes(uint64_t(0))); }},
+      {"camera model 17 is not supported", [&] { write_cameras(17); }},
+      {"cameras.bin: unexpected end of file", [&] { shorten("cameras.bin", 20); }},
+      {"cameras.bin", [&] { std::filesystem::remove(folder_ / "sparse" / "0" / "cameras.bin"); }},
+  };
+  for (const Case& c : cases) {
+    c.damage();
+    const Output output = run("--total-train-iters 10");
+    EXPECT_EQ(output.status, 1) << c.text;
+    EXPECT_THAT(output.text, HasSubstr("Failed to load dataset: "));
+    EXPECT_THAT(output.text, HasSubstr(c.text));
+  }
+}
+
+TEST_F(TrainingTest, ReportsAnExportThatFails) {
+  std::filesystem::create_directories(folder_ / "out" / "final.ply.tmp" / "in the way");
+  const Output output = run("--total-train-iters 3 --export-every 3");
+  EXPECT_EQ(output.status, 1);
+  EXPECT_THAT(output.text, HasSubstr("\nExport at iteration 3 failed: final.ply.tmp: "));
+  EXPECT_THAT(output.text, HasSubstr("(os error 21)"));
+}
+
+TEST_F(TrainingTest, MasksAndAlphaSayWhatCounts) {
+  // The left half of every photo is replaced by red that is not meant to be learnt.
+  for (int i = 0; i < kViews; ++i) {
+    const Path path = folder_ / "images" / fmt::format("{}.png", i);
+    Pixels pixels = *read_pixels(path);
+    for (size_t p = 0; p < pixels.values.size(); p += 4) {
+      if (p / 4 % kWidth < kWidth / 2) {
+        pixels.values[p] = 255, pixels.values[p + 1] = pixels.values[p + 2] = 0;
+        pixels.values[p + 3] = 0;
+      }
+    }
+    ASSERT_TRUE(write_png(path, pixels));
+  }
+  const auto dataset = read_dataset(folder_);
+  ASSERT_TRUE(dataset);
+  const View& view = dataset->views[4];
+  const Camera camera = training_camera(view, 1000);
+  const size_t left = 10 * kWidth + 10, right = left + kWidth / 2;
+
+  const Picture masked = *read_picture(view, camera, Alpha::kMasked);
+  EXPECT_TRUE(masked.planes[Picture::kAlpha].empty());
+  EXPECT_EQ(masked.planes[Picture::kWeight][left], 0);
+  EXPECT_EQ(masked.planes[Picture::kWeight][right], 255);
+
+  const Picture transparent = *read_picture(view, camera, Alpha::kTransparent);
+  EXPECT_TRUE(transparent.planes[Picture::kWeight].empty());
+  EXPECT_EQ(transparent.planes[Picture::kAlpha][left], 0);
+  EXPECT_EQ(transparent.planes[Picture::kRed][left], 0);
+  EXPECT_EQ(transparent.planes[Picture::kAlpha][right], 255);
+}
+
+TEST(Program, ListsTheProcessorAsItsAdapter) {
+  ASSERT_EQ(setenv("CUBECL_WGPU_DEFAULT_DEVICE", "DiscreteGpu(4294967295)", 1), 0);
+  std::FILE* pipe = popen("'" BRUSH_APP "' no-such-folder 2>&1", "r");
+  std::string text(10000, 0);
+  text.resize(std::fread(text.data(), 1, text.size(), pipe));
+  EXPECT_NE(pclose(pipe), 0);
+  unsetenv("CUBECL_WGPU_DEFAULT_DEVICE");
+  EXPECT_THAT(text, testing::ContainsRegex("adapters \\[AdapterInfo \\{ name: \"[^\"]+\", .*"
+                                           "device_type: IntegratedGpu, .*\\}\\]"));
+}
+
+}  // namespace
+}  // namespace trainer
