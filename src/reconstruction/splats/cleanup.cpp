@@ -5,7 +5,6 @@
 #include <numeric>
 
 #include "base/threads.h"
-#include "reconstruction/splats/block_stream.h"
 #include "reconstruction/splats/deletion_bitmap.h"
 #include "reconstruction/splats/splat_file.h"
 #include "reconstruction/splats/voxel_grid.h"
@@ -24,11 +23,43 @@ constexpr CleanupLevel kLevels[] = {
 
 constexpr size_t kFewestForVoxels = 64;
 
+constexpr float CleanupSample::*kAxes[] = {&CleanupSample::x, &CleanupSample::y, &CleanupSample::z};
+
 // The element that would have this rank if the values were sorted; they change places.
 template <class T>
 T ranked(std::vector<T>& values, size_t rank) {
   std::ranges::nth_element(values, values.begin() + rank);
   return values[rank];
+}
+
+// Positions of the samples, those of one region after each other.
+std::vector<uint32_t> spatial_order(std::span<const CleanupSample> samples) {
+  constexpr size_t kRegions = 32;  // along each axis
+  std::array<float, 3> low{}, size{};
+  for (size_t axis = 0; axis < 3; ++axis) {
+    std::vector<float> some;
+    for (size_t i = 0; i < samples.size(); i += samples.size() / 10000 + 1)
+      if (std::isfinite(samples[i].*kAxes[axis])) some.push_back(samples[i].*kAxes[axis]);
+    if (some.empty()) continue;
+    low[axis] = ranked(some, some.size() / 50);
+    size[axis] = (ranked(some, some.size() - 1 - some.size() / 50) - low[axis]) / kRegions;
+  }
+  const auto region_of = [&](const CleanupSample& sample) {
+    size_t region = 0;
+    for (size_t axis = 0; axis < 3; ++axis) {
+      const float place = (sample.*kAxes[axis] - low[axis]) / size[axis];
+      region = region * kRegions +
+               static_cast<size_t>(place > 0 ? std::min<float>(place, kRegions - 1) : 0);
+    }
+    return region;
+  };
+
+  std::vector<uint32_t> next(kRegions * kRegions * kRegions + 1);
+  for (const CleanupSample& sample : samples) ++next[region_of(sample) + 1];
+  std::partial_sum(next.begin(), next.end(), next.begin());
+  std::vector<uint32_t> order(samples.size());
+  for (size_t i = 0; i < samples.size(); ++i) order[next[region_of(samples[i])]++] = i;
+  return order;
 }
 
 class CleanupPass {
@@ -159,9 +190,6 @@ class CleanupPass {
     return values;
   }
 
-  static constexpr float CleanupSample::*kAxes[] = {&CleanupSample::x, &CleanupSample::y,
-                                                    &CleanupSample::z};
-
   const std::span<const CleanupSample> samples_;
   const CleanupLevel& level_;
   std::vector<uint8_t> kept_;
@@ -181,27 +209,20 @@ Result<std::vector<CleanupSample>> read_cleanup_samples(const Path& model,
   const auto scale = header.offsets({"scale_0", "scale_1", "scale_2"});
 
   std::vector<CleanupSample> samples(header.vertex_count);
-  const uint64_t per_block = std::max<size_t>(1, kBlockBytes / header.stride);
-  TRY(stream_blocks((samples.size() + per_block - 1) / per_block, cancel,
-                    [&](uint64_t index, std::string& block) -> Result<> {
-                      const uint64_t first = index * per_block;
-                      block.resize(std::min(per_block, samples.size() - first) * header.stride);
-                      TRY(file.read_records(first, block));
-                      for (size_t i = 0; i * header.stride < block.size(); ++i) {
-                        const char* record = block.data() + i * header.stride;
-                        const float longest = std::fmax(
-                            std::fmax(float_at(record + scale[0]), float_at(record + scale[1])),
-                            float_at(record + scale[2]));
-                        samples[first + i] = {
-                            .x = float_at(record + place[0]),
+  TRY(file.stream_records(cancel, [&](uint64_t first, std::string_view records) -> Result<> {
+    for (size_t i = 0; i * header.stride < records.size(); ++i) {
+      const char* record = records.data() + i * header.stride;
+      const float longest =
+          std::fmax(std::fmax(float_at(record + scale[0]), float_at(record + scale[1])),
+                    float_at(record + scale[2]));
+      samples[first + i] = {.x = float_at(record + place[0]),
                             .y = float_at(record + place[1]),
                             .z = float_at(record + place[2]),
                             .opacity = 1 / (1 + std::exp(-float_at(record + opacity))),
                             .scale = std::exp(longest)};
-                      }
-                      return {};
-                    },
-                    [](uint64_t, std::string&) -> Result<> { return {}; }));
+    }
+    return {};
+  }));
   return samples;
 }
 
@@ -209,26 +230,37 @@ CleanupMask clean_up_pass(std::span<const CleanupSample> samples, size_t level) 
   return CleanupPass(samples, kLevels[level]).run();
 }
 
-Result<CleanupMask> clean_up_gaussian_background(std::span<const CleanupSample> samples,
+Result<CleanupMask> clean_up_gaussian_background(std::vector<CleanupSample> samples,
                                                  CleanupStrength strength,
                                                  const CancelToken& cancel) {
+  // The passes look around each splat, which is several times as fast when they come in this order.
+  const std::vector<uint32_t> order = spatial_order(samples);
+  std::vector<CleanupSample> ordered;
+  ordered.reserve(samples.size());
+  for (uint32_t i : order) ordered.push_back(samples[i]);
+  samples = {};
+
   std::vector<CleanupMask> passes(static_cast<size_t>(strength) + 1);
   TRY(parallel_for(passes.size(), cancel, [&](size_t level) -> Result<> {
-    passes[level] = clean_up_pass(samples, level);
+    passes[level] = clean_up_pass(ordered, level);
     return {};
   }));
-  CleanupMask all = std::move(passes.back());
-  passes.pop_back();
-  for (const CleanupMask& pass : passes)
-    for (size_t i = 0; i < all.bitmap.size(); ++i) all.bitmap[i] |= pass.bitmap[i];
-  all.deleted_count = TRY(validate_deletion_bitmap(all.bitmap, all.splat_count));
+
+  CleanupMask all{.bitmap = std::string(passes[0].bitmap.size(), '\0'),
+                  .splat_count = ordered.size()};
+  for (size_t i = 0; i < order.size(); ++i) {
+    const bool deleted = std::ranges::any_of(
+        passes, [&](const CleanupMask& pass) { return pass.bitmap[i / 8] >> i % 8 & 1; });
+    if (!deleted) continue;
+    all.bitmap[order[i] / 8] |= 1 << order[i] % 8;
+    ++all.deleted_count;
+  }
   return all;
 }
 
 Result<CleanupMask> run_background_cleanup(const Path& model, CleanupStrength strength,
                                            const CancelToken& cancel) {
-  const std::vector<CleanupSample> samples = TRY(read_cleanup_samples(model, cancel));
-  return clean_up_gaussian_background(samples, strength, cancel);
+  return clean_up_gaussian_background(TRY(read_cleanup_samples(model, cancel)), strength, cancel);
 }
 
 }  // namespace torvane::reconstruction

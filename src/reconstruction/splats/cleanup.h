@@ -34,7 +34,7 @@ Result<std::vector<CleanupSample>> read_cleanup_samples(const Path& model,
 CleanupMask clean_up_pass(std::span<const CleanupSample> samples, size_t level);
 
 // All passes up to the strength's own.
-Result<CleanupMask> clean_up_gaussian_background(std::span<const CleanupSample> samples,
+Result<CleanupMask> clean_up_gaussian_background(std::vector<CleanupSample> samples,
                                                  CleanupStrength strength,
                                                  const CancelToken& cancel = {});
 

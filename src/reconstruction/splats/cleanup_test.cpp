@@ -20,7 +20,7 @@ std::vector<CleanupSample> block_and(CleanupSample last) {
 }
 
 // How many splats each strength deletes.
-std::vector<uint64_t> deleted(std::span<const CleanupSample> samples) {
+std::vector<uint64_t> deleted(const std::vector<CleanupSample>& samples) {
   std::vector<uint64_t> counts;
   for (CleanupStrength strength : kStrengths) {
     const CleanupMask mask = clean_up_gaussian_background(samples, strength).value();

@@ -2,7 +2,6 @@
 
 #include "base/sha256.h"
 #include "platform/files.h"
-#include "reconstruction/splats/block_stream.h"
 #include "reconstruction/splats/splat_file.h"
 
 namespace torvane::reconstruction {
@@ -54,25 +53,21 @@ Result<IdentifiedGaussian> compute_gaussian_identity(const Path& path, const Can
     return fail(unsupported_ply_error("Gaussian output contains zero points"));
 
   const auto rotation = header.offsets({"rot_0", "rot_1", "rot_2", "rot_3"});
-  const uint64_t per_block = std::max<size_t>(1, kBlockBytes / header.stride);
   std::atomic<bool> turned = true;
   Sha256 digest;
   digest.add(header.text);
-  TRY(stream_blocks((header.vertex_count + per_block - 1) / per_block, cancel,
-                    [&](uint64_t index, std::string& block) -> Result<> {
-                      const uint64_t first = index * per_block;
-                      block.resize(std::min(per_block, header.vertex_count - first) *
-                                   header.stride);
-                      TRY(file.read_records(first, block));
-                      if (!all_finite(block))
-                        return fail(unsupported_ply_error("Non-finite Gaussian attributes"));
-                      if (!all_turned(block, header.stride, rotation)) turned = false;
-                      return {};
-                    },
-                    [&](uint64_t, std::string& block) -> Result<> {
-                      digest.add(block);
-                      return {};
-                    }));
+  TRY(file.stream_records(
+      cancel,
+      [&](uint64_t, std::string_view records) -> Result<> {
+        if (!all_finite(records))
+          return fail(unsupported_ply_error("Non-finite Gaussian attributes"));
+        if (!all_turned(records, header.stride, rotation)) turned = false;
+        return {};
+      },
+      [&](uint64_t, std::string_view records) -> Result<> {
+        digest.add(records);
+        return {};
+      }));
   std::array<char, 1> more;
   if (file.read_at(file.size(), more))
     return fail(unsupported_ply_error("PLY data length mismatch"));

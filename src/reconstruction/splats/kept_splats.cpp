@@ -2,8 +2,6 @@
 
 #include <bit>
 
-#include "reconstruction/splats/block_stream.h"
-
 namespace torvane::reconstruction {
 namespace {
 
@@ -53,23 +51,18 @@ Result<KeptSplats> KeptSplats::find(const SplatFile& model, const GaussianTransf
       kept.words_[i / 8] &= ~(uint64_t{static_cast<uint8_t>((*deleted)[i])} << (i % 8 * 8));
 
   if (crop) {
-    const uint64_t per_block = std::max<uint64_t>(1, kBlockBytes / stride / kWord) * kWord;
-    const auto end_of = [&](uint64_t index) { return std::min((index + 1) * per_block, total); };
-    TRY(stream_blocks((total + per_block - 1) / per_block, cancel,
-                      [&](uint64_t index, std::string& block) -> Result<> {
-                        const uint64_t first = index * per_block;
-                        block.resize((end_of(index) - first) * stride);
-                        TRY(model.read_records(first, block));
-                        for (size_t i = 0; i * stride < block.size(); ++i)
-                          if (!splat_survives_crop(plan, *crop, block.data() + i * stride))
-                            kept.words_[(first + i) / kWord] &=
-                                ~(uint64_t{1} << ((first + i) % kWord));
-                        return {};
-                      },
-                      [&](uint64_t index, std::string&) -> Result<> {
-                        if (progress) progress(end_of(index), total);
-                        return {};
-                      }));
+    TRY(model.stream_records(
+        cancel,
+        [&](uint64_t first, std::string_view records) -> Result<> {
+          for (size_t i = 0; i * stride < records.size(); ++i)
+            if (!splat_survives_crop(plan, *crop, records.data() + i * stride))
+              kept.words_[(first + i) / kWord] &= ~(uint64_t{1} << ((first + i) % kWord));
+          return {};
+        },
+        [&](uint64_t first, std::string_view records) -> Result<> {
+          if (progress) progress(first + records.size() / stride, total);
+          return {};
+        }));
   }
   kept.count_words();
   return kept;

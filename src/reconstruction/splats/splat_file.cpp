@@ -1,5 +1,7 @@
 #include "reconstruction/splats/splat_file.h"
 
+#include "reconstruction/splats/block_stream.h"
+
 namespace torvane::reconstruction {
 
 Result<SplatFile> SplatFile::open(const Path& path) {
@@ -39,6 +41,24 @@ Result<> SplatFile::read_at(uint64_t offset, std::span<char> bytes) const {
   if (TRY(file_.read_at(offset, bytes)) < bytes.size())
     return fail(Error::io(IoKind::kUnexpectedEof, "failed to fill whole buffer"));
   return {};
+}
+
+Result<> SplatFile::stream_records(const CancelToken& cancel, const RecordStep& use,
+                                   const RecordStep& then) const {
+  const uint64_t per_block = std::max<uint64_t>(1, kBlockBytes / header_.stride / 64) * 64;
+  const auto first_in = [&](uint64_t index) {
+    return std::min(index * per_block, header_.vertex_count);
+  };
+  return stream_blocks((header_.vertex_count + per_block - 1) / per_block, cancel,
+                       [&](uint64_t index, std::string& block) -> Result<> {
+                         block.resize((first_in(index + 1) - first_in(index)) * header_.stride);
+                         TRY(read_records(first_in(index), block));
+                         return use(first_in(index), block);
+                       },
+                       [&](uint64_t index, std::string& block) -> Result<> {
+                         if (then) return then(first_in(index), block);
+                         return {};
+                       });
 }
 
 Result<> SplatFile::check_unchanged() const {

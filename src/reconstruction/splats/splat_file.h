@@ -2,8 +2,10 @@
 // the model is never held whole.
 #pragma once
 
+#include <functional>
 #include <span>
 
+#include "base/cancel_token.h"
 #include "platform/files.h"
 #include "reconstruction/splats/ply.h"
 
@@ -23,6 +25,12 @@ class SplatFile {
   // Fills the buffer with whole records.
   Result<> read_records(uint64_t first, std::span<char> records) const;
   Result<> read_at(uint64_t offset, std::span<char> bytes) const;
+
+  // Reads all records, in blocks that begin at multiples of 64. `use` gets them on several threads
+  // at once, `then` afterwards in their order, one after the other.
+  using RecordStep = std::function<Result<>(uint64_t first, std::string_view records)>;
+  Result<> stream_records(const CancelToken& cancel, const RecordStep& use,
+                          const RecordStep& then = {}) const;
 
   // Fails when the path no longer leads to the file as it was opened.
   Result<> check_unchanged() const;
