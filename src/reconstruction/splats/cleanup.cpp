@@ -204,6 +204,8 @@ Result<std::vector<CleanupSample>> read_cleanup_samples(const Path& model,
                                                         const CancelToken& cancel) {
   const SplatFile file = TRY(SplatFile::open(model));
   const GaussianPlyHeader& header = file.header();
+  if (header.vertex_count > UINT32_MAX)
+    return fail(unsupported_ply_error("vertex 数量超过背景清理的上限"));
   const auto place = header.offsets({"x", "y", "z"});
   const auto [opacity] = header.offsets({"opacity"});
   const auto scale = header.offsets({"scale_0", "scale_1", "scale_2"});

@@ -81,6 +81,16 @@ TEST_F(EditedModel, KeepsTheOldFileUntilTheNewOneIsWhole) {
   EXPECT_EQ(written.file_size, TestModel().add({}).text().size());
 }
 
+TEST_F(EditedModel, RemovesWhatAKilledProgramHasLeft) {
+  const Path source = write("a.ply", TestModel().add({}).text());
+  write(".edit-new.ply.tmp", "");
+  const Path old = write(".edit-old.ply.tmp", "");
+  std::filesystem::last_write_time(
+      old, std::filesystem::file_time_type::clock::now() - std::chrono::hours(2));
+  ASSERT_TRUE(write_edited_model(source, source, {}));
+  EXPECT_THAT(names(), testing::ElementsAre(".edit-new.ply.tmp", "a.ply"));
+}
+
 TEST_F(EditedModel, RefusesATruncatedSource) {
   const std::string text = TestModel().add({}).add({}).text();
   const Path source = write("a.ply", text.substr(0, text.size() - 1));

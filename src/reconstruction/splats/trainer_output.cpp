@@ -11,7 +11,7 @@ constexpr size_t kMaximumHeader = 256 << 10;
 
 // What the header says of its vertex element.
 struct Vertices {
-  uint64_t count = 0;
+  std::optional<uint64_t> count;
   std::set<std::string_view> properties;
   size_t stride = 0;  // bytes that a binary record has at least
 };
@@ -51,8 +51,8 @@ Vertices read_vertices(const std::vector<std::string_view>& header) {
     if (parts.size() < 3) continue;
     if (parts[0] == "element") {
       const auto count = parse_number<uint64_t>(parts[2]);
-      in_vertex = parts[1] == "vertex" && count && vertices.count == 0;
-      if (in_vertex) vertices.count = *count;
+      in_vertex = parts[1] == "vertex" && count && !vertices.count;
+      if (in_vertex) vertices.count = count;
     } else if (parts[0] == "property") {
       if (parts.size() == 3) vertices.properties.insert(parts[2]);
       // A list has at least its own length.
@@ -85,18 +85,18 @@ Result<TrainerOutput> check_brush_output_ply(const Path& path) {
   if (trim(header_lines.front()) != "ply") return fail("输出不是合法 PLY 文件");
 
   const Vertices vertices = read_vertices(header_lines);
-  if (vertices.count == 0) return fail("PLY 不包含 Gaussian 顶点");
+  const uint64_t count = vertices.count.value_or(0);
+  if (count == 0) return fail("PLY 不包含 Gaussian 顶点");
   for (std::string_view name : {"x", "y", "z", "f_dc_0", "opacity", "scale_0", "rot_0"})
     if (!vertices.properties.contains(name))
       return fail(fmt::format("PLY 缺少 Gaussian 属性：{}", name));
 
   const bool binary = std::ranges::any_of(
       header_lines, [](std::string_view line) { return line.starts_with("format binary_"); });
-  if (binary && (file_size - header.size()) / std::max<size_t>(vertices.stride, 1) < vertices.count)
+  if (binary && (file_size - header.size()) / std::max<size_t>(vertices.stride, 1) < count)
     return fail("PLY 数据不完整");
-  return TrainerOutput{.file_size = file_size,
-                       .splat_count = vertices.count,
-                       .sh_degree = sh_degree(vertices.properties)};
+  return TrainerOutput{
+      .file_size = file_size, .splat_count = count, .sh_degree = sh_degree(vertices.properties)};
 }
 
 }  // namespace torvane::reconstruction
