@@ -33,34 +33,28 @@ class BlockStream {
     BlockStream& stream;
     bool done = false;
     ~Part() {
-      if (!done) stream.change([&] { stream.stopped_ = true; });
+      if (done) return;
+      std::lock_guard lock(stream.mutex_);
+      stream.stopped_ = true;
+      stream.made_.notify_all();
+      stream.room_.notify_all();
     }
   };
-
-  template <class Change>
-  void change(Change what) {
-    {
-      std::lock_guard lock(mutex_);
-      what();
-    }
-    changed_.notify_all();
-  }
 
   Result<> take_all() {
     Part part{*this};
     while (taken_ < count_) {
       Slot& slot = slots_[taken_ % kBlocks];
-      {
-        std::unique_lock lock(mutex_);
-        changed_.wait(lock, [&] { return stopped_ || slot.ready; });
-        if (stopped_) return {};  // whoever failed says why
-      }
+      std::unique_lock lock(mutex_);
+      made_.wait(lock, [&] { return stopped_ || slot.ready; });
+      if (stopped_) return {};  // whoever failed says why
+      lock.unlock();
       TRY(cancel_.check());
       TRY(take_(taken_, slot.block));
-      change([&] {
-        slot.ready = false;
-        ++taken_;
-      });
+      lock.lock();
+      slot.ready = false;
+      // Makers are woken when there is something to do for all of them.
+      if (++taken_ % (kBlocks / 2) == 0) room_.notify_all();
     }
     part.done = true;
     return {};
@@ -72,7 +66,9 @@ class BlockStream {
       TRY(cancel_.check());
       Slot& slot = slots_[*index % kBlocks];
       TRY(make_(*index, slot.block));
-      change([&] { slot.ready = true; });
+      std::lock_guard lock(mutex_);
+      slot.ready = true;
+      made_.notify_one();
     }
     part.done = true;
     return {};
@@ -81,7 +77,7 @@ class BlockStream {
   // Waits for room; empty when there is nothing more to do.
   std::optional<uint64_t> next_to_make() {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return stopped_ || begun_ == count_ || begun_ < taken_ + kBlocks; });
+    room_.wait(lock, [&] { return stopped_ || begun_ == count_ || begun_ < taken_ + kBlocks; });
     if (stopped_ || begun_ == count_) return std::nullopt;
     return begun_++;
   }
@@ -92,7 +88,7 @@ class BlockStream {
   const BlockStep& take_;
 
   std::mutex mutex_;
-  std::condition_variable changed_;
+  std::condition_variable made_, room_;
   std::array<Slot, kBlocks> slots_;
   uint64_t begun_ = 0, taken_ = 0;
   bool stopped_ = false;

@@ -86,8 +86,9 @@ class CleanupPass {
   void remove_faint() {
     for (size_t i = 0; i < samples_.size(); ++i) {
       const auto& [x, y, z, opacity, scale] = samples_[i];
-      kept_[i] = std::isfinite(x) && std::isfinite(y) && std::isfinite(z) && std::isfinite(scale) &&
-                 opacity >= level_.minimum_opacity;
+      const bool finite = std::isfinite(x) && std::isfinite(y) && std::isfinite(z) &&
+                          std::isfinite(opacity) && std::isfinite(scale);
+      kept_[i] = finite && opacity >= level_.minimum_opacity;
     }
   }
 
