@@ -7,6 +7,11 @@
 //   splats_bench crop MODEL TARGET       keeps about half
 //   splats_bench edit MODEL TARGET       both
 //   splats_bench cleanup MODEL
+//
+// The usual tool does the same with (npm: @playcanvas/splat-transform)
+//
+//   splat-transform -w MODEL -s 2 -r 10,20,30 -t 1,2,3 TARGET
+//   splat-transform -w MODEL -S 0,0,0,1.54 TARGET
 #include <fmt/format.h>
 
 #include <random>
