@@ -1,5 +1,6 @@
 #include "media/image_staging.h"
 
+#include "base/threads.h"
 #include "media/png_camera_metadata.h"
 #include "media/transparency.h"
 #include "media/working_files.h"
@@ -9,6 +10,9 @@ namespace torvane::media {
 namespace {
 
 using Phase = StagingProgress::Phase;
+
+// Each holds a picture in several forms.
+constexpr size_t kDecodingThreads = 4;
 
 class Staging {
  public:
@@ -50,7 +54,8 @@ class Staging {
       const ImageProjectionInfo& image = images_[i];
       names_.push_back(TRY(prepared_frame_name(i, image.path, target_.prefix)));
       const Path frame = target_.frames / names_[i];
-      TRY_CONTEXT(place_file(image.path, frame, cancel_), "path=" + shown(image.path));
+      if (auto placed = place_file(image.path, frame, cancel_); !placed)
+        return fail(placed.error().with_io_context("path=" + shown(image.path)));
       // What COLMAP sees of a transparent photo is written with its mask.
       if (!image.has_alpha || !target_.preparation_policy)
         TRY(place_file(frame, target_.colmap_images / names_[i], cancel_));
@@ -61,17 +66,20 @@ class Staging {
 
   // Whether there is something transparent in any of them.
   Result<bool> mask_photos_with_alpha() {
-    bool found = false;
-    for (size_t k = 0; k < with_alpha_.size(); ++k) {
-      TRY(cancel_.check());
+    std::atomic<bool> found = false;
+    std::atomic<uint64_t> done = 0;
+    const auto mask_photo = [&](size_t k) -> Result<> {
       const size_t i = with_alpha_[k];
       const Picture picture = TRY(decode(images_[i].path));
-      found |= has_transparency(picture);
+      if (has_transparency(picture)) found = true;
       if (target_.preparation_policy) TRY(write_flattened(i, picture));
       TRY(write_mask(i, TRY(encode_png(alpha_mask(picture)))));
-      const double share = 0.5 * (k + 1) / with_alpha_.size();
-      report(k + 1, with_alpha_.size(), 0.35 + share, Phase::kAlphaMasks);
-    }
+      const uint64_t finished = ++done;
+      const double share = 0.5 * finished / with_alpha_.size();
+      report(finished, with_alpha_.size(), 0.35 + share, Phase::kAlphaMasks);
+      return {};
+    };
+    TRY(parallel_for(with_alpha_.size(), cancel_, mask_photo, kDecodingThreads));
     return found;
   }
 
@@ -120,6 +128,7 @@ class Staging {
   }
 
   void report(uint64_t done, uint64_t total, double fraction, Phase phase) {
+    const std::lock_guard lock(reporting_);
     const int percent = static_cast<int>(fraction * 100);
     if (phase == last_phase_ && percent == last_percent_ && done < total) return;
     last_phase_ = phase;
@@ -135,6 +144,7 @@ class Staging {
   const CancelToken& cancel_;
   std::vector<size_t> with_alpha_, opaque_;  // positions in images_
   std::vector<std::string> names_;           // of the prepared frames, as images_
+  std::mutex reporting_;
   std::optional<Phase> last_phase_;
   int last_percent_ = 0;
 };

@@ -22,8 +22,8 @@ using StagingObserver = std::function<void(const StagingProgress&)>;
 // Masks are made when a photo has transparent parts, then for all.
 //
 // Every file with one of the new names is replaced. Others that begin with the prefix have to be
-// gone before, or the check at the end fails. The observer is called on this thread, at most once
-// for each per cent and phase.
+// gone before, or the check at the end fails. The observer is called by one thread at a time, at
+// most once for each per cent and phase.
 Result<VerifiedImages> stage_image_sequence(const ImageSequence& sequence,
                                             const WorkingImages& target,
                                             const StagingObserver& observer = {},

@@ -202,5 +202,30 @@ TEST_F(ImageStaging, SavedImagesAreUsedOnlyWhenTheyAreRight) {
   }
 }
 
+TEST_F(ImageStaging, ExtractedFramesAreChecked) {
+  const auto file = [&](const char* name, std::string_view bytes) {
+    (void)platform::remove_file(photos / name);
+    add(name, bytes);
+    return photos / name;
+  };
+  const Path first = photos / "1.jpg", second = photos / "2.jpg", empty = file("empty", "");
+  const Path small = file("small", jpeg({8, 8})),
+             mask = file("mask", *encode_png(opaque_mask(kSize)));
+  EXPECT_EQ(*verify_frame_files({{first, first, mask}, {second, first, {}}}), kSize);
+
+  const std::pair<std::vector<ExtractedFrame>, std::string> cases[] = {
+      {{}, "FFmpeg did not output any frames"},
+      {{{empty, first, {}}}, "prepared image is empty: " + empty.native()},
+      {{{first, empty, {}}}, "prepared image is empty: " + empty.native()},
+      {{{first, first, empty}}, "alpha mask is empty: " + empty.native()},
+      {{{first, first, {}}, {small, small, {}}}, "extracted frame dimensions are inconsistent"},
+      {{{first, small, {}}}, "COLMAP 图片尺寸与原始准备帧不一致：" + small.native()},
+      {{{first, first, file("grey", png(kSize))}},
+       "COLMAP Mask 必须是 8 位灰度图：" + (photos / "grey").native()},
+  };
+  for (const auto& [frames, error] : cases)
+    EXPECT_EQ(verify_frame_files(frames).error().detail(), error);
+}
+
 }  // namespace
 }  // namespace torvane::media

@@ -120,6 +120,8 @@ Result<std::string> encode_png(const Picture& picture, const std::vector<PngChun
                  picture.sample_bytes * 8, colour_type(picture.channels), PNG_INTERLACE_NONE,
                  PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
     png_set_compression_level(session.png, 1);
+    // Trying every filter on every row costs more time than it saves space.
+    png_set_filter(session.png, PNG_FILTER_TYPE_BASE, PNG_FILTER_SUB);
     png_write_info(session.png, session.info);
     for (const PngChunk& chunk : chunks)
       png_write_chunk(session.png, reinterpret_cast<png_const_bytep>(chunk.type.data()),

@@ -153,6 +153,34 @@ Result<> verify_colmap_image_matches_frame(const Path& frame, const Path& colmap
   return {};
 }
 
+Result<PictureSize> verify_frame_files(const std::vector<ExtractedFrame>& frames,
+                                       const CancelToken& cancel) {
+  const auto refuse = [](std::string reason) {
+    return fail(Error::io(IoKind::kOther, std::move(reason)));
+  };
+  const auto check_filled = [&](std::string_view what, const Path& path) -> Result<> {
+    if (TRY(platform::file_status(path)).size > 0) return {};
+    return refuse(fmt::format("{} is empty: {}", what, shown(path)));
+  };
+  if (frames.empty()) return refuse("FFmpeg did not output any frames");
+
+  TRY(check_filled("prepared image", frames.front().frame));
+  const PictureSize size = TRY(read_image_projection_info(frames.front().frame)).stored_size;
+  TRY(parallel_for(frames.size(), cancel, [&](size_t i) -> Result<> {
+    const auto& [frame, colmap_image, mask] = frames[i];
+    TRY(check_filled("prepared image", frame));
+    TRY(check_filled("prepared image", colmap_image));
+    if (TRY(read_image_projection_info(frame)).stored_size != size)
+      return refuse("extracted frame dimensions are inconsistent");
+    TRY(verify_colmap_image_matches_prepared_frame(frame, colmap_image));
+    if (!mask) return {};
+    TRY(check_filled("alpha mask", *mask));
+    TRY(validate_colmap_mask(*mask, size));
+    return {};
+  }));
+  return size;
+}
+
 Result<> check_preparation_policy(std::optional<uint32_t> version) {
   if (version && *version != 1) return fail("Unsupported source image preparation policy");
   return {};

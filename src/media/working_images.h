@@ -47,6 +47,17 @@ Result<> verify_colmap_image_matches_prepared_frame(const Path& frame, const Pat
 Result<> verify_colmap_image_matches_frame(const Path& frame, const Path& colmap_image,
                                            const Path& mask, const CancelToken& cancel = {});
 
+struct ExtractedFrame {
+  Path frame;
+  Path colmap_image;
+  std::optional<Path> mask;
+};
+
+// Frames that FFmpeg has written: all there, of one size, each with the same COLMAP image and,
+// where one is named, a valid mask. Gives their size.
+Result<PictureSize> verify_frame_files(const std::vector<ExtractedFrame>& frames,
+                                       const CancelToken& cancel = {});
+
 // Only the policies that this version knows.
 Result<> check_preparation_policy(std::optional<uint32_t> version);
 
