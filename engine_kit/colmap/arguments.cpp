@@ -1,9 +1,10 @@
+#include "arguments.h"
+
 #include <fmt/format.h>
 
 #include <algorithm>
 
 #include "base/text.h"
-#include "commands.h"
 
 namespace colmap {
 namespace {

@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "commands.h"
+#include "arguments.h"
 #include "log.h"
 #include "work.h"
 

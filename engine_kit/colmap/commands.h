@@ -1,13 +1,8 @@
-// The part of COLMAP 4.2's command line that the kit speaks, and what 3.8 calls the same things.
+// The commands of COLMAP 4.2 that the kit speaks, with their options.
 #pragma once
 
-#include <map>
 #include <span>
-#include <string>
 #include <string_view>
-
-#include "base/result.h"
-#include "front/program.h"
 
 namespace colmap {
 
@@ -22,15 +17,5 @@ struct Command {
 };
 
 std::span<const Command> commands();
-
-using Options = std::map<std::string, std::string, std::less<>>;  // by name, without "--"
-
-std::string help(const Command& command);
-
-// The options as they were given, or what is wrong with them.
-torvane::Result<Options> parse_options(const Command& command, const front::Arguments& arguments);
-
-// The command line for 3.8, or what it cannot do.
-torvane::Result<front::Arguments> arguments_for_3_8(const Command& command, const Options& options);
 
 }  // namespace colmap
