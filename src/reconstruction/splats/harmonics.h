@@ -4,9 +4,9 @@
 
 #include <array>
 
-namespace torvane::reconstruction {
+#include "reconstruction/rotation.h"
 
-using Matrix3 = std::array<std::array<double, 3>, 3>;
+namespace torvane::reconstruction {
 
 struct HarmonicsRotation {
   std::array<std::array<double, 3>, 3> band1;

@@ -7,12 +7,12 @@
 
 #include "base/result.h"
 #include "json/record.h"
-#include "reconstruction/splats/harmonics.h"
+#include "reconstruction/rotation.h"
 
 namespace torvane::reconstruction {
 
 struct GaussianTransform {
-  std::array<double, 3> position{};
+  Point position{};
   std::array<double, 3> rotation{};  // degrees
   double scale = 1;
 
@@ -23,9 +23,6 @@ struct GaussianTransform {
 // All numbers finite, and the scale from 0.001 to 10000.
 Result<> validate_gaussian_transform(const GaussianTransform& transform);
 
-using Point = std::array<double, 3>;
-using Quaternion = std::array<double, 4>;  // x, y, z, w
-
 struct FileFrameTransform {
   Point position{};
   Quaternion rotation{0, 0, 0, 1};
@@ -35,11 +32,5 @@ FileFrameTransform to_file_frame_transform(const GaussianTransform& transform);
 
 // The placement that takes each point x of the file to scale · rotation · x + translation.
 GaussianTransform from_file_frame(const Matrix3& rotation, double scale, const Point& translation);
-
-Quaternion multiply(const Quaternion& a, const Quaternion& b);
-// Without a usable length: no rotation.
-Quaternion normalized(const Quaternion& quaternion);
-Point rotate_by_quaternion(const Quaternion& rotation, const Point& point);
-Matrix3 to_matrix(const Quaternion& rotation);
 
 }  // namespace torvane::reconstruction

@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "reconstruction/splats/harmonics.h"
 #include "reconstruction/splats/ply.h"
 #include "reconstruction/splats/transform.h"
 
