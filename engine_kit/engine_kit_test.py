@@ -77,10 +77,12 @@ class EngineKit(unittest.TestCase):
 
         output = self.colmap("feature_extractor", "--database_path", self.database, "--image_path",
                              frames, "--ImageReader.single_camera", 1, "--FeatureExtraction.use_gpu",
-                             0, "--SiftExtraction.max_num_features", 800)
+                             0, "--FeatureExtraction.num_threads", 4,
+                             "--SiftExtraction.max_num_features", 500)
         self.assertIn(f"] Processed file [{len(PLAN)}/{len(PLAN)}]", output)
         output = self.colmap("sequential_matcher", "--database_path", self.database,
-                             "--FeatureMatching.use_gpu", 0, "--SequentialMatching.overlap", 4,
+                             "--FeatureMatching.use_gpu", 0, "--FeatureMatching.num_threads", 4,
+                             "--SequentialMatching.overlap", 3,
                              "--SequentialMatching.loop_detection", 1,
                              "--SequentialMatching.loop_detection_num_images", 2,
                              "--SequentialMatching.vocab_tree_path", VOCABULARY)
@@ -100,7 +102,8 @@ class EngineKit(unittest.TestCase):
         (self.folder / "all.txt").write_text("\n".join(names))
         (self.folder / "cameras.txt").write_text("1")
         mapper = ("mapper", "--database_path", self.database, "--image_path", frames,
-                  "--Mapper.ba_local_backend", "CERES", "--Mapper.ba_global_backend", "CERES")
+                  "--Mapper.ba_local_backend", "CERES", "--Mapper.ba_global_backend", "CERES",
+                  "--Mapper.num_threads", 2)
         self.colmap(*mapper, "--output_path", sparse, "--Mapper.random_seed", 0,
                     "--Mapper.min_model_size", 3, "--Mapper.image_list_path",
                     self.folder / "first.txt")
