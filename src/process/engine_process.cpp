@@ -143,11 +143,12 @@ struct Counted {
   ~Counted() { --count; }
 };
 
-void note_cancellation(const Path& path, int64_t elapsed_ms) {
+void note_cancellation(const Path& path, const Error& reason, int64_t elapsed_ms) {
   const auto noted = [&]() -> Result<> {
     if (path.has_parent_path()) TRY(platform::create_folders(path.parent_path()));
     return TRY(platform::File::append(path))
-        .write(fmt::format("cancelled after {} ms\n\n", elapsed_ms));
+        .write(fmt::format("{} after {} ms\n\n",
+                           reason.is_cancelled() ? "cancelled" : reason.detail(), elapsed_ms));
   }();
   if (!noted)
     log::warning("process", "Could not append the cancellation note: {}", noted.error().detail());
@@ -163,7 +164,8 @@ std::string process_output_tail(const EngineProcessOutput& output) {
 
 Result<EngineProcessOutput> run_engine_process(const EngineProcessRequest& request,
                                                RunContext& run) {
-  TRY(run.cancel.check());
+  const CancelToken& cancel = request.cancel ? *request.cancel : run.cancel;
+  TRY(cancel.check());
   const Counted counted(run.active_processes);
   if (!platform::is_file(request.executable))
     return fail(Error::of(Error::Kind::kEngineMissing, shown(request.executable)));
@@ -213,11 +215,11 @@ Result<EngineProcessOutput> run_engine_process(const EngineProcessRequest& reque
                                           .environment = request.environment,
                                           .working_directory = request.working_directory,
                                           .time_limit = request.time_limit},
-                                         run.cancel, observer);
+                                         cancel, observer);
   sampler.reset();
   if (!ended) {
-    if (run.cancel.cancelled() && request.log_path)
-      note_cancellation(*request.log_path, elapsed_ms());
+    if (const auto reason = cancel.check(); !reason && request.log_path)
+      note_cancellation(*request.log_path, reason.error(), elapsed_ms());
     // Only a program that could not be started has a number of the system and no process.
     if (ended.error().os_error())
       return fail(Error::engine_start(shown(request.executable), ended.error().detail()));

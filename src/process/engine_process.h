@@ -11,6 +11,8 @@ struct EngineProcessRequest {
   std::vector<std::pair<std::string, std::string>> environment;  // added to ours
   std::optional<Path> working_directory;
   std::optional<std::chrono::milliseconds> time_limit;
+  // A child of the run's token, to end this engine alone.
+  std::optional<CancelToken> cancel;
   // The run's section is appended: what was called, all output as it came, how it ended.
   std::optional<Path> log_path;
   // Keep only the last bytes of each stream; otherwise everything is kept.
