@@ -61,6 +61,7 @@ struct EngineFailure {
   bool heuristic = false;  // the class was guessed from the output's words
   bool no_usable_sparse_model = false;
   std::optional<FinalExportFailure> final_export;
+  std::optional<uint64_t> last_splat_count;      // how large the trainer's model was by then
   std::vector<EngineFailure> previous_attempts;  // of the same step, oldest first
 
   std::string text() const;

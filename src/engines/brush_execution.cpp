@@ -7,6 +7,16 @@ namespace torvane::engines {
 JSON_RECORD(BrushExecutionOptions, required("version", &BrushExecutionOptions::version),
             required("alpha", &BrushExecutionOptions::alpha));
 
+JSON_RECORD(WarmStartParameters, required("growthStart", &WarmStartParameters::growth_start),
+            required("shDegree", &WarmStartParameters::sh_degree),
+            required("lrMean", &WarmStartParameters::lr_mean),
+            required("lrMeanEnd", &WarmStartParameters::lr_mean_end),
+            required("lrCoeffsDc", &WarmStartParameters::lr_coeffs_dc),
+            required("lrOpac", &WarmStartParameters::lr_opac),
+            required("lrScale", &WarmStartParameters::lr_scale),
+            required("lrRotation", &WarmStartParameters::lr_rotation),
+            required("meanNoiseWeight", &WarmStartParameters::mean_noise_weight));
+
 JSON_RECORD(BrushExecutionSnapshot, nullable("operation", &BrushExecutionSnapshot::operation),
             required("processId", &BrushExecutionSnapshot::process_id),
             required("startedAt", &BrushExecutionSnapshot::started_at),

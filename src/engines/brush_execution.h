@@ -22,6 +22,22 @@ struct BrushExecutionOptions {
   static const json::Type& json();
 };
 
+// The trainer's settings where it goes on from a finished model.
+struct WarmStartParameters {
+  uint32_t growth_start = 0;
+  uint32_t sh_degree = 0;
+  double lr_mean = 0;
+  double lr_mean_end = 0;
+  double lr_coeffs_dc = 0;
+  double lr_opac = 0;
+  double lr_scale = 0;
+  double lr_rotation = 0;
+  float mean_noise_weight = 0;
+
+  bool operator==(const WarmStartParameters&) const = default;
+  static const json::Type& json();
+};
+
 // One process of the trainer. What it reported of itself comes from its log.
 struct BrushExecutionSnapshot {
   std::optional<activity::PipelineOperation> operation;

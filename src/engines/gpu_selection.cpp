@@ -21,13 +21,6 @@ using process::GpuDeviceList;
 using process::SelectionConfidence;
 using process::TrainerGpuDevice;
 
-// "NVIDIA GeForce RTX 4090" is "nvidiageforcertx4090": tools write names a little differently.
-std::string model_key(std::string_view name) {
-  std::string key = lower_ascii(name);
-  std::erase_if(key, [](char c) { return !(c >= 'a' && c <= 'z') && !(c >= '0' && c <= '9'); });
-  return key;
-}
-
 // "00000000:01:00.0" and "0000:01:00.0" are the same place.
 std::string normalize_pci_bus_id(std::string_view id) {
   id = trim(id);

@@ -72,6 +72,11 @@ std::string_view sentence(FailureClass failure_class) {
   return "";
 }
 
+// It comes after hours of training and has no class, but the user can do something about it.
+constexpr std::string_view kModelNotSaved =
+    "The trained model could not be saved: make sure that the project's disk is connected and has "
+    "free space, then continue.";
+
 // A failure that was saved with an error, when it is one that this program may have written.
 std::optional<SafePipelineError> saved_failure(const ServiceError& error) {
   if (!error.details) return std::nullopt;
@@ -130,6 +135,7 @@ SafePipelineError to_safe_pipeline_error(const Error& error) {
   if (failure || value_of<FailureClass>(code)) safe.message = describe_failure_for_user(code);
   if (value_of<FailureClass>(code)) safe.failure_kind = code;
   if (failure) {
+    if (failure->final_export) safe.message = kModelNotSaved;
     safe.engine = failure->engine;
     safe.classification_is_heuristic = failure->heuristic;
     safe.termination = failure->termination;

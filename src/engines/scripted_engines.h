@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <ranges>
+
 #include "base/text.h"
 #include "engines/engine_paths.h"
 #include "platform/temporary_folder.h"
@@ -19,7 +21,8 @@ class ScriptedEngines : public testing::Test {
       std::filesystem::create_directories(folder / name);
   }
   ~ScriptedEngines() override {
-    for (const auto& [name, value] : before_) setenv(name.c_str(), value.c_str(), 1);
+    for (const auto& [name, value] : std::views::reverse(before_))
+      value ? setenv(name.c_str(), value->c_str(), 1) : unsetenv(name.c_str());
   }
 
   // A program that notes its name and arguments in a line of the file "calls".
@@ -36,6 +39,13 @@ class ScriptedEngines : public testing::Test {
     nvidia_smi(fmt::format("cat <<END\n{}\nEND", cards));
   }
 
+  // Of the environment, until the test is over.
+  void set(const char* name, const Path& value) {
+    const char* old = std::getenv(name);
+    before_.emplace_back(name, old ? std::optional<std::string>(old) : std::nullopt);
+    setenv(name, value.c_str(), 1);
+  }
+
   // The calls since the last question that begin so.
   size_t calls(std::string_view start) {
     const std::string text = platform::read_file(folder / "calls").value_or("");
@@ -49,12 +59,7 @@ class ScriptedEngines : public testing::Test {
   const EnginePaths engines = EnginePaths::below(folder);
 
  private:
-  void set(const char* name, const Path& value) {
-    const char* old = std::getenv(name);
-    before_.emplace_back(name, old ? old : "");
-    setenv(name, value.c_str(), 1);
-  }
-  std::vector<std::pair<std::string, std::string>> before_;
+  std::vector<std::pair<std::string, std::optional<std::string>>> before_;
 };
 
 }  // namespace torvane::engines

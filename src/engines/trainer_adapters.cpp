@@ -60,4 +60,10 @@ std::vector<TrainerAdapter> parse_adapter_list(std::string_view output) {
   return adapters;
 }
 
+std::string model_key(std::string_view name) {
+  std::string key = lower_ascii(name);
+  std::erase_if(key, [](char c) { return !(c >= 'a' && c <= 'z') && !(c >= '0' && c <= '9'); });
+  return key;
+}
+
 }  // namespace torvane::engines

@@ -23,4 +23,8 @@ struct TrainerAdapter {
 // adapters and what can't be understood are passed over.
 std::vector<TrainerAdapter> parse_adapter_list(std::string_view output);
 
+// The same for all ways in which tools write a card's name: "NVIDIA GeForce RTX 4090" is
+// "nvidiageforcertx4090".
+std::string model_key(std::string_view name);
+
 }  // namespace torvane::engines

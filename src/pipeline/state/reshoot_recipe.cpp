@@ -15,16 +15,6 @@ JSON_RECORD(ReshootOptions, kRefuseUnknown, required("condition", &ReshootOption
 JSON_RECORD(ReshootPlan, required("reconstruction", &ReshootPlan::reconstruction),
             required("training", &ReshootPlan::training));
 
-JSON_RECORD(WarmStartParameters, required("growthStart", &WarmStartParameters::growth_start),
-            required("shDegree", &WarmStartParameters::sh_degree),
-            required("lrMean", &WarmStartParameters::lr_mean),
-            required("lrMeanEnd", &WarmStartParameters::lr_mean_end),
-            required("lrCoeffsDc", &WarmStartParameters::lr_coeffs_dc),
-            required("lrOpac", &WarmStartParameters::lr_opac),
-            required("lrScale", &WarmStartParameters::lr_scale),
-            required("lrRotation", &WarmStartParameters::lr_rotation),
-            required("meanNoiseWeight", &WarmStartParameters::mean_noise_weight));
-
 JSON_RECORD(ReshootRecipe, required("version", &ReshootRecipe::version),
             nullable("normalParametersVersion", &ReshootRecipe::normal_parameters_version),
             nullable("cameraAssignment", &ReshootRecipe::camera_assignment),

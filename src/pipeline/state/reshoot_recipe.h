@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/enumerations.h"
+#include "engines/brush_execution.h"
 #include "media/panorama_records.h"
 #include "pipeline/state/source_checkpoint.h"
 
@@ -44,22 +45,6 @@ struct ReshootPlan {
   static const json::Type& json();
 };
 
-// The trainer's settings where it goes on from a finished model.
-struct WarmStartParameters {
-  uint32_t growth_start = 0;
-  uint32_t sh_degree = 0;
-  double lr_mean = 0;
-  double lr_mean_end = 0;
-  double lr_coeffs_dc = 0;
-  double lr_opac = 0;
-  double lr_scale = 0;
-  double lr_rotation = 0;
-  float mean_noise_weight = 0;
-
-  bool operator==(const WarmStartParameters&) const = default;
-  static const json::Type& json();
-};
-
 struct ReshootRecipe {
   uint32_t version = 2;
   std::optional<uint32_t> normal_parameters_version;
@@ -73,7 +58,7 @@ struct ReshootRecipe {
   bool expanded_matching = false;
   std::vector<std::string> source_names;  // frames of the project that is added to
   std::vector<std::string> new_names;
-  std::optional<WarmStartParameters> warm_parameters;
+  std::optional<engines::WarmStartParameters> warm_parameters;
   std::optional<std::string> init_sha256;
   std::optional<std::string> init_georeference;
   std::optional<std::string> stored_input_identity;

@@ -1,0 +1,45 @@
+#include "engines/brush_build.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "base/sha256.h"
+#include "base/text.h"
+#include "engines/engine_manifest.h"
+#include "platform/files.h"
+
+namespace torvane::engines {
+namespace {
+
+struct Digest {
+  Path program;
+  platform::FileStatus status;
+  std::string sha256;
+
+  bool is_of(const Path& path, const platform::FileStatus& now) const {
+    return program == path && status.size == now.size && status.modified == now.modified;
+  }
+};
+std::mutex last_digest_mutex;
+std::optional<Digest> last_digest;
+
+Result<std::string> digest_of(const Path& program) {
+  const Path path = TRY(platform::real_path(program));
+  const platform::FileStatus status = TRY(platform::file_status(path));
+  std::lock_guard lock(last_digest_mutex);
+  if (!last_digest || !last_digest->is_of(path, status))
+    last_digest = Digest{path, status, TRY(sha256_file(path))};
+  return last_digest->sha256;
+}
+
+}  // namespace
+
+bool is_locked_trainer_executable(const EnginePaths& engines, uint32_t camera_model) {
+  const auto capability = native_colmap_capability(engines.root);
+  if (!capability || !std::ranges::binary_search(capability->native_colmap_model_ids, camera_model))
+    return false;
+  const auto digest = digest_of(engines.brush);
+  return digest && equal_ignoring_case(*digest, capability->runtime_binary_sha256);
+}
+
+}  // namespace torvane::engines
