@@ -184,7 +184,8 @@ Result<std::set<std::string>> camera_ids(const Path& path) {
 }
 
 Result<> copy_for_mapper(const Path& path, const Path& copy) {
-  if (!exists(path)) return torvane::fail("there is no database " + torvane::shown(path));
+  std::error_code error;
+  if (!exists(path, error)) return torvane::fail("there is no database " + torvane::shown(path));
   TRY(lend_database(copy));
   auto database = TRY(Database::open(copy));
   TRY(database.query("ATTACH ?1 AS source", path));

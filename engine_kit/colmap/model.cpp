@@ -3,14 +3,17 @@
 #include <array>
 #include <cmath>
 #include <cstdint>
+#include <cstring>
+#include <fstream>
 #include <map>
 #include <vector>
 
-#include "model_file.h"
+#include "byte_reader.h"
 
 namespace colmap {
 namespace {
 
+using kit::ByteReader;
 using torvane::fail;
 using torvane::Path;
 using torvane::Result;
@@ -45,34 +48,50 @@ struct Image {
 };
 using Images = std::map<uint32_t, Image>;
 
-Result<Images> read_images(ModelFile& file) {
+Result<Images> read_images(ByteReader& file) {
   Images images;
-  for (auto count = file.take<uint64_t>(); count > 0 && file.complete(); --count) {
+  for (auto left = file.take_count(73); left > 0; --left) {
     Image& image = images[file.take<uint32_t>()];
-    image.pose_place = file.place();
+    image.pose_place = file.position();
     image.pose = file.take<Pose>();
     image.camera = file.take<uint32_t>();
-    while (file.take<char>() != '\0') {
-    }
-    constexpr size_t kObservation = 2 * sizeof(double) + sizeof(uint64_t);
-    file.skip(file.take<uint64_t>(), kObservation);
+    file.take_text();                     // its name
+    file.skip(file.take_count(24) * 24);  // its features
   }
-  if (!file.complete()) return fail("the model's images end too early");
+  if (!file.good()) return fail("the model's images end too early");
   return images;
 }
 
-Result<std::vector<uint32_t>> read_camera_ids(ModelFile file) {
+Result<std::vector<uint32_t>> read_camera_ids(ByteReader file) {
   constexpr int kParameters[] = {3, 4, 4, 5, 8, 8, 12, 5, 4, 5, 12};  // by camera model
   std::vector<uint32_t> ids;
-  for (auto count = file.take<uint64_t>(); count > 0 && file.complete(); --count) {
+  for (auto left = file.take_count(48); left > 0; --left) {
     ids.push_back(file.take<uint32_t>());
     const auto model = file.take<uint32_t>();
     if (model >= std::size(kParameters)) return fail("the model has a camera of an unknown kind");
-    file.skip(2, sizeof(uint64_t));  // width and height
-    file.skip(kParameters[model], sizeof(double));
+    file.skip(2 * sizeof(uint64_t));  // width and height
+    file.skip(kParameters[model] * sizeof(double));
   }
-  if (!file.complete()) return fail("the model's cameras end too early");
+  if (!file.good()) return fail("the model's cameras end too early");
   return ids;
+}
+
+template <class... Ts>
+void append(std::string& bytes, const Ts&... values) {
+  (bytes.append(reinterpret_cast<const char*>(&values), sizeof values), ...);
+}
+
+template <class T>
+void replace(std::string& bytes, size_t place, const T& value) {
+  std::memcpy(&bytes[place], &value, sizeof value);
+}
+
+Result<> write(const Path& path, const std::string& bytes) {
+  std::ofstream file(path, std::ios::binary);
+  file << bytes;
+  file.close();
+  if (file.fail()) return fail("cannot write " + torvane::shown(path));
+  return {};
 }
 
 // New place = scale * old place + shift.
@@ -108,48 +127,50 @@ Result<Move> find_move(const Images& before, const Images& after) {
 }
 
 Result<> put_back_points(const Path& path, const Move& move) {
-  auto file = TRY(ModelFile::read(path));
-  for (auto count = file.take<uint64_t>(); count > 0 && file.complete(); --count) {
-    file.skip(1, sizeof(uint64_t));  // its number
-    const size_t place = file.place();
+  auto file = TRY(ByteReader::open(path));
+  std::string bytes = file.bytes();
+  for (auto left = file.take_count(51); left > 0; --left) {
+    file.take<uint64_t>();  // its number
+    const size_t place = file.position();
     const auto moved = file.take<Vector>();
-    if (file.complete()) file.replace(place, move.undone(moved));
-    file.skip(1, 3 + sizeof(double));  // colour and error
-    constexpr size_t kTrackElement = 2 * sizeof(uint32_t);
-    file.skip(file.take<uint64_t>(), kTrackElement);
+    if (file.good()) replace(bytes, place, move.undone(moved));
+    file.skip(3 + sizeof(double));      // colour and error
+    file.skip(file.take_count(8) * 8);  // track
   }
-  if (!file.complete()) return fail("the model's points end too early");
-  return file.write(path);
+  if (!file.good()) return fail("the model's points end too early");
+  return write(path, bytes);
 }
 
 }  // namespace
 
 Result<> complete_model(const Path& folder) {
-  if (!exists(folder / "cameras.bin") || !exists(folder / "images.bin")) return {};
-  remove(folder / "project.ini");  // options of 3.8
+  std::error_code error;
+  if (!exists(folder / "images.bin", error)) return {};
+  remove(folder / "project.ini", error);  // options of 3.8
 
-  const auto cameras = TRY(read_camera_ids(TRY(ModelFile::read(folder / "cameras.bin"))));
-  ModelFile rigs;
-  rigs.append(uint64_t{cameras.size()});
-  for (const uint32_t id : cameras) rigs.append(id, uint32_t{1}, kCameraSensor, id);
-  TRY(rigs.write(folder / "rigs.bin"));
+  const auto cameras = TRY(read_camera_ids(TRY(ByteReader::open(folder / "cameras.bin"))));
+  std::string rigs;
+  append(rigs, uint64_t{cameras.size()});
+  for (const uint32_t id : cameras) append(rigs, id, uint32_t{1}, kCameraSensor, id);
+  TRY(write(folder / "rigs.bin", rigs));
 
-  auto file = TRY(ModelFile::read(folder / "images.bin"));
+  auto file = TRY(ByteReader::open(folder / "images.bin"));
   const Images images = TRY(read_images(file));
-  ModelFile frames;
-  frames.append(uint64_t{images.size()});
+  std::string frames;
+  append(frames, uint64_t{images.size()});
   for (const auto& [id, image] : images)
-    frames.append(id, image.camera, image.pose, uint32_t{1}, kCameraSensor, image.camera,
-                  uint64_t{id});
-  return frames.write(folder / "frames.bin");
+    append(frames, id, image.camera, image.pose, uint32_t{1}, kCameraSensor, image.camera,
+           uint64_t{id});
+  return write(folder / "frames.bin", frames);
 }
 
 Result<> put_back(const Path& extended, const Path& first) {
-  auto first_file = TRY(ModelFile::read(first / "images.bin"));
-  auto file = TRY(ModelFile::read(extended / "images.bin"));
+  auto first_file = TRY(ByteReader::open(first / "images.bin"));
+  auto file = TRY(ByteReader::open(extended / "images.bin"));
   const Images before = TRY(read_images(first_file)), after = TRY(read_images(file));
   const Move move = TRY(find_move(before, after));
 
+  std::string bytes = file.bytes();
   for (const auto& [id, image] : after) {
     Pose pose = image.pose;
     if (const auto fixed = before.find(id); fixed != before.end()) {
@@ -158,9 +179,9 @@ Result<> put_back(const Path& extended, const Path& first) {
       const Vector centre = move.undone(pose.centre());
       pose.translation = pose.turned({-centre[0], -centre[1], -centre[2]});
     }
-    file.replace(image.pose_place, pose);
+    replace(bytes, image.pose_place, pose);
   }
-  TRY(file.write(extended / "images.bin"));
+  TRY(write(extended / "images.bin", bytes));
   return put_back_points(extended / "points3D.bin", move);
 }
 

@@ -62,7 +62,7 @@ Result<> check_vocabulary(const Options& options) {
 Result<> hold_listed_cameras(Options& options) {
   constexpr const char* kList = "Mapper.constant_camera_list_path";
   const std::string path = value(options, kList), database = value(options, "database_path");
-  if (path.empty() || !std::filesystem::exists(database)) return {};
+  if (path.empty() || !std::ifstream(database)) return {};
   std::ifstream file(path);
   const std::set<std::string> listed{std::istream_iterator<std::string>(file), {}};
   if (!std::ranges::includes(listed, TRY(camera_ids(database)))) return {};
@@ -79,14 +79,18 @@ Result<int> map(Arguments arguments) {
   if (database == arguments.end()) return run_3_8(arguments);
   std::string folder = std::filesystem::temp_directory_path() / "torvane-mapper-XXXXXX";
   if (!mkdtemp(folder.data())) return fail("cannot create a folder like " + folder);
-  const std::shared_ptr<void> clean_up(nullptr, [&](void*) {
+  // 3.8 may be removing files in it at the same moment, so that one attempt may not be enough.
+  const auto clean_up = [&](auto...) {
     std::error_code ignored;
     std::filesystem::remove_all(folder, ignored);
-  });
+  };
+  const std::shared_ptr<void> at_the_end(nullptr, clean_up);
   TRY(copy_for_mapper(database[1], folder + "/database.db"));
   database[1] = folder + "/database.db";
+  bool has_been_read = false;
   return run_3_8(arguments, [&](std::string_view line) {
-    if (line.starts_with("Elapsed time:")) std::filesystem::remove_all(folder);
+    has_been_read = has_been_read || line.starts_with("Elapsed time:");
+    if (has_been_read) clean_up();
   });
 }
 
@@ -95,8 +99,9 @@ Result<> complete_models(const Options& options) {
   const std::string fixed = value(options, "Mapper.fix_existing_frames");
   if (!input.empty() && (fixed == "1" || fixed == "true")) TRY(put_back(output, input));
   TRY(complete_model(output));
-  for (const auto& entry : std::filesystem::directory_iterator(output))
-    if (entry.is_directory()) TRY(complete_model(entry.path()));
+  std::error_code error;
+  for (const auto& entry : std::filesystem::directory_iterator(output, error))
+    TRY(complete_model(entry.path()));
   return {};
 }
 

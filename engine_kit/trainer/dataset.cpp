@@ -2,58 +2,16 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
-#include <fstream>
 #include <map>
-#include <sstream>
+
+#include "byte_reader.h"
 
 namespace trainer {
 namespace {
 
+using Reader = kit::ByteReader;
 using torvane::fail;
 using torvane::shown;
-
-// Little-endian values one after another. Past the end everything is 0 and good() false.
-class Reader {
- public:
-  static Result<Reader> open(const Path& path) {
-    std::ifstream file(path, std::ios::binary);
-    std::ostringstream bytes;
-    if (!file || !(bytes << file.rdbuf())) return fail(shown(path) + ": cannot read the file");
-    Reader reader;
-    reader.bytes_ = std::move(bytes).str();
-    return reader;
-  }
-  template <class T>
-  T take() {
-    T value{};
-    if (const char* from = skip(sizeof value)) std::memcpy(&value, from, sizeof value);
-    return value;
-  }
-  std::string take_text() {
-    std::string text(bytes_.c_str() + at_);
-    skip(text.size() + 1);
-    return text;
-  }
-  // For a list that follows: damaged counts must not lead to long loops.
-  uint64_t take_count(size_t least_item_size) {
-    const auto count = take<uint64_t>();
-    if (count > (bytes_.size() - at_) / least_item_size) good_ = false;
-    return good_ ? count : 0;
-  }
-  const char* skip(uint64_t size) {
-    if (size > bytes_.size() - at_) good_ = false;
-    if (!good_) return nullptr;
-    at_ += size;
-    return bytes_.data() + at_ - size;
-  }
-  bool good() const { return good_; }
-
- private:
-  std::string bytes_;
-  size_t at_ = 0;
-  bool good_ = true;
-};
 
 // Where the parameters of a COLMAP camera model go.
 Result<Lens> take_lens(Reader& reader) {
