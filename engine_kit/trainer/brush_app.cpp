@@ -71,8 +71,8 @@ class Run {
     auto dataset = read_dataset(options_.dataset);
     if (!dataset) return fail("Failed to load dataset: " + dataset.error().detail());
     hold_out(*dataset);
-    auto photos = Photos::open(views_, int(options_.max_resolution), alpha(),
-                               options_.picture_memory, options_.seed);
+    auto photos = Photos::open(views_, options_.max_resolution, alpha(), options_.picture_memory,
+                               options_.seed);
     if (!photos) return fail("Failed to load dataset: " + photos.error().detail());
     StoredModel first = TRY(first_model(*dataset));
     say("Trainer preparation started");
@@ -119,13 +119,13 @@ class Run {
   Result<> train(Trainer& trainer, Photos& photos) {
     const auto start = Clock::now();
     auto last_line = start;
+    uint64_t last_step = 0;
     while (trainer.steps() < options_.total_steps) {
       const auto photo = TRY(photos.next());
       // Early steps look at photos of half the size: what they find is coarse anyway.
       const bool early = double(trainer.steps()) < kEarlyShare * double(options_.total_steps);
-      const Picture& picture = early ? photo->half : photo->full;
-      const float loss =
-          trainer.step(photo->camera.resized(picture.width, picture.height), picture);
+      const auto& [camera, picture] = early ? photo->half : photo->full;
+      const float loss = trainer.step(camera, picture);
       const uint64_t step = trainer.steps();
       if (!std::isfinite(loss)) return fail("Non-finite training loss");
       if (step == 1) say("First training step started");
@@ -135,12 +135,11 @@ class Run {
       }
       const bool last = step == options_.total_steps;
       if (last || seconds_since(last_line) > 2) {
-        last_line = Clock::now();
-        const double elapsed = seconds_since(start);
-        say("Training progress: iteration={} total={} lod=0 loss={:.4f} elapsed={:.0f}s "
+        const double speed = double(step - last_step) / seconds_since(last_line);
+        last_line = Clock::now(), last_step = step;
+        say("Training progress: iteration={} total={} lod=0 loss={:.4f} steps_per_second={:.1f} "
             "remaining={:.0f}s",
-            step, options_.total_steps, loss, elapsed,
-            elapsed / double(step) * double(options_.total_steps - step));
+            step, options_.total_steps, loss, speed, double(options_.total_steps - step) / speed);
       }
       if (!test_views_.empty() && (last || step % options_.test_every_step == 0)) {
         TRY(test(trainer, seconds_since(start)));
@@ -155,7 +154,7 @@ class Run {
     Quality total{};
     Renderer renderer;
     for (const View& view : test_views_) {
-      const Camera camera = training_camera(view, int(options_.max_resolution));
+      const Camera camera = training_camera(view, options_.max_resolution);
       const Picture photo = TRY(read_picture(view, camera, alpha()));
       const Image& rendered = renderer.render(trainer.model(), camera, trainer.degree());
       const auto [psnr, ssim] = judge(rendered, photo);
@@ -183,9 +182,11 @@ class Run {
       say("Export succeeded: {}", name);
       return {};
     }
-    const auto error =
-        fmt::format("Export at iteration {} failed: {}: {} (os error {})", trainer.steps(), name,
-                    written.error().detail(), written.error().os_error().value_or(0));
+    std::string error = fmt::format("Export at iteration {} failed: {}: {}", trainer.steps(), name,
+                                    written.error().detail());
+    if (const auto number = written.error().os_error()) {
+      error += fmt::format(" (os error {})", *number);
+    }
     if (last) return fail(error);
     say("{}", error);
     return {};
@@ -208,8 +209,9 @@ int main(int argc, char** argv) {
   say("GPU initialization completed: backend=Cpu device={} type=IntegratedGpu driver_info={} "
       "threads",
       adapter.name, adapter.threads);
-  // With half of the memory: there are photos too, and other programs.
+  // There are other programs too.
   options.max_splats = std::min(options.max_splats, adapter.free_memory / 2 / kBytesPerSplat);
+  options.picture_memory = std::min(options.picture_memory, adapter.free_memory / 4);
   Run run(options);
   const auto result = run.run();
   if (!result) {

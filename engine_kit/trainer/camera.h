@@ -20,6 +20,13 @@ struct Camera {
     camera.fx *= x, camera.cx *= x, camera.fy *= y, camera.cy *= y;
     return camera;
   }
+  // What is left of a picture when each four pixels become one.
+  Camera halved() const {
+    Camera camera = *this;
+    camera.width /= 2, camera.height /= 2;
+    for (float* length : {&camera.fx, &camera.fy, &camera.cx, &camera.cy}) *length /= 2;
+    return camera;
+  }
 };
 
 }  // namespace trainer

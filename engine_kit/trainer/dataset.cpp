@@ -161,7 +161,7 @@ Result<Dataset> read_dataset(const Path& folder) {
   return dataset;
 }
 
-Camera training_camera(const View& view, int max_edge) {
+Camera training_camera(const View& view, uint32_t max_edge) {
   const auto& [width, height] = std::pair(view.camera.width, view.camera.height);
   const double scale = std::min(1.0, double(max_edge) / std::max(width, height));
   return view.camera.resized(std::max(1, int(std::lround(width * scale))),

@@ -30,7 +30,7 @@ struct Dataset {
 Result<Dataset> read_dataset(const Path& folder);
 
 // The view as training sees it: without distortion, its longer side at most max_edge.
-Camera training_camera(const View& view, int max_edge);
+Camera training_camera(const View& view, uint32_t max_edge);
 Result<Picture> read_picture(const View& view, const Camera& camera, Alpha alpha_of_photos);
 
 }  // namespace trainer

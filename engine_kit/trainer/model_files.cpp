@@ -170,6 +170,7 @@ Result<StoredModel> read_model(const Path& path) {
 Result<> write_model(const Path& path, std::span<const Splat> splats, int degree) {
   const auto list = properties(degree);
   const auto count = size_t(std::ranges::count_if(splats, is_sound));
+  if (count == 0) return fail("no splats are left");
   std::string text =
       fmt::format("ply\nformat binary_little_endian 1.0\nelement vertex {}\n", count);
   for (const Property& property : list) text += "property float " + property.name + "\n";

@@ -9,13 +9,15 @@ std::optional<int> parse_options(int argc, char** argv, Options& o) {
       "Trains a Gaussian-splat model from photos whose cameras are known, on the processor.",
       "brush_app");
   app.set_version_flag("--version", "brush-cli 1.0.0");
-  app.option_defaults()->always_capture_default();
+  app.option_defaults()->always_capture_default()->multi_option_policy(
+      CLI::MultiOptionPolicy::TakeLast);
   app.add_option("dataset", o.dataset,
                  "Folder with images, sparse/0 and perhaps masks and init.ply")
       ->required();
   app.add_option("--seed", o.seed, "Begins the random numbers");
 
   app.add_option("--total-train-iters", o.total_steps, "Steps of training; each looks at one photo")
+      ->check(CLI::PositiveNumber)
       ->group("Training");
   app.add_option("--max-resolution", o.max_resolution,
                  "Longer side of the photos; larger ones shrink")
@@ -41,6 +43,7 @@ std::optional<int> parse_options(int argc, char** argv, Options& o) {
                  "Splats that the photos pull at more than this may divide")
       ->group("Growth");
   app.add_option("--growth-select-fraction", o.growth_share, "This share of them does")
+      ->check(CLI::Range(0.0, 1.0))
       ->group("Growth");
   app.add_option("--growth-start-iter", o.growth_start, "First step with growth")->group("Growth");
   app.add_option("--growth-stop-iter", o.growth_stop,

@@ -22,10 +22,10 @@ struct Options {
   float growth_threshold = 0.003f, growth_share = 0.2f;
   uint64_t max_splats = 10'000'000;
 
-  // How far a value moves in a step. The mean's is in parts of the scene's size and falls evenly,
-  // by logarithm, to its end.
-  double rate_mean = 5e-4, rate_mean_end = 5e-6;
-  double rate_color = 2.5e-3, rate_opacity = 0.025, rate_scale = 5e-3, rate_rotation = 1e-3;
+  // How far a value moves in a step; the mean's is in parts of the scene's size. All fall evenly,
+  // by logarithm: the mean's to its end, the others to a tenth.
+  double rate_mean = 1e-3, rate_mean_end = 1e-5;
+  double rate_color = 0.02, rate_opacity = 0.025, rate_scale = 0.04, rate_rotation = 0.01;
   float noise = 0;
 
   std::string alpha_mode;  // masked, transparent or empty

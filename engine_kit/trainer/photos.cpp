@@ -8,8 +8,8 @@
 
 namespace trainer {
 
-Result<Photos> Photos::open(std::vector<View> views, int max_edge, Alpha alpha, uint64_t memory,
-                            uint64_t seed) {
+Result<Photos> Photos::open(std::vector<View> views, uint32_t max_edge, Alpha alpha,
+                            uint64_t memory, uint64_t seed) {
   Photos photos;
   photos.views_ = std::move(views);
   photos.max_edge_ = max_edge;
@@ -23,7 +23,7 @@ Result<Photos> Photos::open(std::vector<View> views, int max_edge, Alpha alpha, 
   TRY(torvane::parallel_for(photos.views_.size(), {}, [&](size_t i) -> Result<> {
     if (used >= memory) return {};
     photos.kept_[i] = TRY(photos.read(i));
-    used += photos.kept_[i]->full.bytes() + photos.kept_[i]->half.bytes();
+    used += photos.kept_[i]->full.picture.bytes() + photos.kept_[i]->half.picture.bytes();
     return {};
   }));
   return photos;
@@ -31,9 +31,12 @@ Result<Photos> Photos::open(std::vector<View> views, int max_edge, Alpha alpha, 
 
 Result<Photos::Loaded> Photos::read(size_t view) const {
   auto photo = std::make_shared<Photo>();
-  photo->camera = training_camera(views_[view], max_edge_);
-  photo->full = TRY(read_picture(views_[view], photo->camera, alpha_));
-  photo->half = halved(photo->full);
+  const Camera camera = training_camera(views_[view], max_edge_);
+  photo->full = {camera, TRY(read_picture(views_[view], camera, alpha_))};
+  photo->half = photo->full;
+  if (camera.width > 1 && camera.height > 1) {
+    photo->half = {camera.halved(), halved(photo->full.picture)};
+  }
   return photo;
 }
 

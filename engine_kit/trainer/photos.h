@@ -10,15 +10,18 @@
 namespace trainer {
 
 struct Photo {
-  Camera camera;  // of the full size
-  Picture full, half;
+  struct Size {
+    Camera camera;
+    Picture picture;
+  };
+  Size full, half;
 };
 
 class Photos {
  public:
   // Reads what is to be kept.
-  static Result<Photos> open(std::vector<View> views, int max_edge, Alpha alpha, uint64_t memory,
-                             uint64_t seed);
+  static Result<Photos> open(std::vector<View> views, uint32_t max_edge, Alpha alpha,
+                             uint64_t memory, uint64_t seed);
 
   Result<std::shared_ptr<const Photo>> next();
 
@@ -28,7 +31,7 @@ class Photos {
   Result<Loaded> read(size_t view) const;
 
   std::vector<View> views_;
-  int max_edge_ = 0;
+  uint32_t max_edge_ = 0;
   Alpha alpha_ = Alpha::kTransparent;
   std::mt19937_64 random_;
   std::vector<Loaded> kept_;

@@ -110,7 +110,6 @@ Picture straighten(Pixels photo, const Pixels* mask, const Lens& lens, const Cam
 }
 
 Picture halved(const Picture& picture) {
-  if (picture.width < 2 || picture.height < 2) return picture;
   Picture half{picture.width / 2, picture.height / 2, {}};
   for (size_t p = 0; p < half.planes.size(); ++p) {
     if (picture.planes[p].empty()) continue;

@@ -56,7 +56,7 @@ struct Picture {
 // has the photo's shape; its black pixels are not looked at.
 Picture straighten(Pixels photo, const Pixels* mask, const Lens& lens, const Camera& camera,
                    Alpha alpha);
-// Half as wide and high.
+// Half as wide and high, both at least 2.
 Picture halved(const Picture& picture);
 
 }  // namespace trainer

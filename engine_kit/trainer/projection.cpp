@@ -149,7 +149,7 @@ bool project(const Splat& splat, const Camera& camera, int degree, Footprint& f)
 float backproject(const Splat& splat, const Camera& camera, int degree, const PixelSums& sums,
                   Splat& gradient) {
   Shape s;
-  find_shape(splat, camera, s);
+  if (!find_shape(splat, camera, s)) return 0;
   gradient.opacity = sums.d * (1 - sigmoid(splat.opacity));
 
   float basis[16], color[3];

@@ -78,18 +78,22 @@ float Trainer::step(const Camera& camera, const Picture& photo) {
 
   ++steps_;
   const double done = double(steps_) / double(options_.total_steps);
-  const double mean_rate =
-      options_.rate_mean * std::pow(options_.rate_mean_end / options_.rate_mean, done);
+  constexpr double kLeast = 1e-12;  // so that 0 holds the splats where they are
+  const double mean_rate = options_.rate_mean * std::pow(std::max(options_.rate_mean_end, kLeast) /
+                                                             std::max(options_.rate_mean, kLeast),
+                                                         done);
+  // Young moments are too small.
   const double correction = 1 / (1 - std::pow(double(kMomentum), double(steps_)));
   const float square_correction =
       float(1 / (1 - std::pow(double(kSquareMomentum), double(steps_))));
+  const double fall = correction * std::pow(0.1, done);
   Splat rates{};
   std::ranges::fill(rates.mean, float(correction * mean_rate * scene_size_));
-  std::ranges::fill(rates.rotation, float(correction * options_.rate_rotation));
-  std::ranges::fill(rates.scale, float(correction * options_.rate_scale));
-  rates.opacity = float(correction * options_.rate_opacity);
-  std::ranges::fill(rates.sh, float(correction * options_.rate_color / 20));
-  std::fill_n(rates.sh, 3, float(correction * options_.rate_color));
+  std::ranges::fill(rates.rotation, float(fall * options_.rate_rotation));
+  std::ranges::fill(rates.scale, float(fall * options_.rate_scale));
+  rates.opacity = float(fall * options_.rate_opacity);
+  std::ranges::fill(rates.sh, float(fall * options_.rate_color / 20));
+  std::fill_n(rates.sh, 3, float(fall * options_.rate_color));
 
   const uint64_t random_seed = random_();
   renderer_.backward(model_, gradient_, [&](uint32_t i, const Splat& gradient, float pull) {

@@ -156,7 +156,7 @@ class TrainingTest : public testing::Test {
     std::filesystem::remove_all(folder_);
     std::filesystem::create_directories(folder_ / "sparse" / "0");
     std::filesystem::create_directories(folder_ / "images");
-    write_cameras(1);
+    write_camera(1, {kWidth, kWidth, kWidth / 2, kHeight / 2});
     Renderer renderer;
     std::string images = bytes(uint64_t(kViews));
     for (int i = 0; i < kViews; ++i) {
@@ -188,10 +188,12 @@ class TrainingTest : public testing::Test {
   void write(const std::string& name, const std::string& content) const {
     std::ofstream(folder_ / "sparse" / "0" / name, std::ios::binary) << content;
   }
-  void write_cameras(int32_t model) const {
-    const std::array<double, 4> lens = {kWidth, kWidth, kWidth / 2, kHeight / 2};
-    write("cameras.bin", bytes(uint64_t(1)) + bytes(uint32_t(1)) + bytes(model) +
-                             bytes(uint64_t(kWidth)) + bytes(uint64_t(kHeight)) + bytes(lens));
+  void write_camera(int32_t model, const std::vector<double>& lens, uint64_t width = kWidth,
+                    uint64_t height = kHeight) const {
+    std::string parameters;
+    for (const double value : lens) parameters += bytes(value);
+    write("cameras.bin", bytes(uint64_t(1)) + bytes(uint32_t(1)) + bytes(model) + bytes(width) +
+                             bytes(height) + parameters);
   }
   static void write_photo(const Path& path, const Image& image) {
     const Picture photo = photo_of(image);
@@ -282,7 +284,10 @@ TEST_F(TrainingTest, SaysWhatIsWrongWithADataset) {
       {"5.png: no such file", [&] { std::filesystem::remove(folder_ / "images" / "5.png"); }},
       {"images.bin: unexpected end of file", [&] { shorten("images.bin", 200); }},
       {"no images", [&] { write("images.bin", bytes(uint64_t(0))); }},
-      {"camera model 17 is not supported", [&] { write_cameras(17); }},
+      {"camera model 17 is not supported",
+       [&] {
+         write_camera(17, {kWidth, kHeight, 0, 0});
+       }},
       {"cameras.bin: unexpected end of file", [&] { shorten("cameras.bin", 20); }},
       {"cameras.bin", [&] { std::filesystem::remove(folder_ / "sparse" / "0" / "cameras.bin"); }},
   };
@@ -292,6 +297,29 @@ TEST_F(TrainingTest, SaysWhatIsWrongWithADataset) {
     EXPECT_EQ(output.status, 1) << c.text;
     EXPECT_THAT(output.text, HasSubstr("Failed to load dataset: "));
     EXPECT_THAT(output.text, HasSubstr(c.text));
+  }
+}
+
+TEST_F(TrainingTest, EveryLensBendsItsOwnWay) {
+  struct Case {
+    int32_t model;
+    std::vector<double> lens;
+    double x, y;  // where the direction 0.5, 0.2 is seen
+  };
+  for (const auto& [model, lens, x, y] :
+       {Case{0, {100, 60, 50}, 110, 70},
+        {1, {100, 110, 60, 50}, 110, 72},
+        {2, {100, 60, 50, 0.1}, 111.45, 70.58},
+        {3, {100, 60, 50, 0.1, 0.2}, 112.291, 70.9164},
+        {4, {100, 110, 60, 50, 0.1, 0.2, 0.03, 0.04}, 116.051, 75.1090},
+        {6, {100, 110, 60, 50, 0.1, 0.2, 0.03, 0.04, 0.05, 0.06, 0.07, 0.08}, 114.8232, 74.5688}}) {
+    write_camera(model, lens, 200, 150);
+    const auto dataset = read_dataset(folder_);
+    ASSERT_TRUE(dataset) << model;
+    double seen_x, seen_y;
+    ASSERT_TRUE(dataset->views[0].lens.find(0.5, 0.2, seen_x, seen_y));
+    EXPECT_NEAR(seen_x, x, 1e-3) << model;
+    EXPECT_NEAR(seen_y, y, 1e-3) << model;
   }
 }
 
