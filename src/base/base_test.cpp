@@ -158,6 +158,11 @@ TEST(Threads, FirstFailureWinsAndScopesAreInherited) {
 TEST(Sha256, OfTextsAndFiles) {
   const std::string empty = "e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855";
   EXPECT_EQ(sha256_text(""), empty);
+  Sha256 digest;
+  digest.add_text("ab");
+  digest.add_number(int16_t{-2});
+  EXPECT_EQ(digest.hex(), sha256_text(std::string_view("\2\0\0\0\0\0\0\0ab\xFE\xFF", 12)));
+
   const Path path = testing::TempDir() + "sha256_test";
   for (size_t size : {0, 1, 65536, 65537, 200000}) {
     const std::string bytes(size, 'a');

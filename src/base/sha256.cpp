@@ -28,6 +28,23 @@ void Sha256::add(std::string_view bytes) {
   EVP_DigestUpdate(state_->context, bytes.data(), bytes.size());
 }
 
+Result<> Sha256::add_file(const Path& path, const CancelToken& cancel) {
+  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "rbe"),
+                                                             std::fclose);
+  if (!file) return fail(Error::io(errno));
+  std::setvbuf(file.get(), nullptr, _IONBF, 0);
+
+  std::array<char, 65536> block;
+  while (true) {
+    TRY(cancel.check());
+    const size_t read = std::fread(block.data(), 1, block.size(), file.get());
+    add({block.data(), read});
+    if (read == block.size()) continue;
+    if (std::ferror(file.get())) return fail(Error::io(errno));
+    return {};
+  }
+}
+
 std::string Sha256::hex() {
   std::array<uint8_t, 32> digest;
   EVP_DigestFinal_ex(state_->context, digest.data(), nullptr);
@@ -43,21 +60,9 @@ std::string sha256_text(std::string_view bytes) {
 }
 
 Result<std::string> sha256_file(const Path& path, const CancelToken& cancel) {
-  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "rbe"),
-                                                             std::fclose);
-  if (!file) return fail(Error::io(errno));
-  std::setvbuf(file.get(), nullptr, _IONBF, 0);
-
   Sha256 digest;
-  std::array<char, 65536> block;
-  while (true) {
-    TRY(cancel.check());
-    const size_t read = std::fread(block.data(), 1, block.size(), file.get());
-    digest.add({block.data(), read});
-    if (read == block.size()) continue;
-    if (std::ferror(file.get())) return fail(Error::io(errno));
-    return digest.hex();
-  }
+  TRY(digest.add_file(path, cancel));
+  return digest.hex();
 }
 
 }  // namespace torvane

@@ -19,6 +19,19 @@ class Sha256 {
   Sha256& operator=(Sha256&&) noexcept;
 
   void add(std::string_view bytes);
+  // Little-endian, as all numbers in identities are.
+  template <class Number>
+  void add_number(Number number) {
+    add({reinterpret_cast<const char*>(&number), sizeof number});
+  }
+  // With its length as 64 bits before it, so that two texts can't run into each other.
+  void add_text(std::string_view text) {
+    add_number<uint64_t>(text.size());
+    add(text);
+  }
+  // Reads in pieces of 64 KiB and looks at the token before each. A missing file is reported before
+  // a cancel.
+  Result<> add_file(const Path& path, const CancelToken& cancel = {});
   // Ends the digest; call it once.
   std::string hex();
 
@@ -28,9 +41,6 @@ class Sha256 {
 };
 
 std::string sha256_text(std::string_view bytes);
-
-// Reads in pieces of 64 KiB and looks at the token before each. A missing file is reported before a
-// cancel.
 Result<std::string> sha256_file(const Path& path, const CancelToken& cancel = {});
 
 }  // namespace torvane

@@ -3,6 +3,10 @@
 #include <fmt/format.h>
 #include <sqlite3.h>
 
+#include <algorithm>
+
+#include "base/text.h"
+
 namespace torvane {
 namespace {
 
@@ -99,6 +103,33 @@ std::optional<std::string_view> SqliteQuery::bytes(int column) const {
   return bytes ? std::string_view(bytes, size) : std::string_view();
 }
 
+SqliteQuery::Type SqliteQuery::type(int column) const {
+  switch (sqlite3_column_type(statement_.get(), column)) {
+    case SQLITE_INTEGER:
+      return Type::kInteger;
+    case SQLITE_FLOAT:
+      return Type::kReal;
+    case SQLITE_TEXT:
+      return Type::kText;
+    case SQLITE_BLOB:
+      return Type::kBytes;
+    default:
+      return Type::kNull;
+  }
+}
+
+Result<int64_t> SqliteQuery::checked_integer(int column) const {
+  if (type(column) != Type::kInteger)
+    return fail(fmt::format("Invalid column type at index: {}", column));
+  return sqlite3_column_int64(statement_.get(), column);
+}
+
+Result<std::string_view> SqliteQuery::checked_text(int column) const {
+  if (type(column) != Type::kText || !is_utf8(*text(column)))
+    return fail(fmt::format("Invalid column type at index: {}", column));
+  return *text(column);
+}
+
 SqliteDatabase::SqliteDatabase(sqlite3* connection) : connection_(connection, sqlite3_close) {}
 
 Result<SqliteDatabase> SqliteDatabase::open(const std::string& name, int flags) {
@@ -114,7 +145,15 @@ Result<SqliteDatabase> SqliteDatabase::open_read_only(const Path& path) {
 }
 
 Result<SqliteDatabase> SqliteDatabase::open_immutable(const Path& path) {
-  return open(uri_of(path) + "?immutable=1", SQLITE_OPEN_READONLY | SQLITE_OPEN_URI);
+  SqliteDatabase database =
+      TRY(open(uri_of(path) + "?immutable=1", SQLITE_OPEN_READONLY | SQLITE_OPEN_URI));
+  sqlite3* connection = database.connection_.get();
+  sqlite3_db_config(connection, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 0, nullptr);
+  sqlite3_db_config(connection, SQLITE_DBCONFIG_ENABLE_VIEW, 0, nullptr);
+  std::error_code ignored;
+  const uint64_t size = std::filesystem::file_size(path, ignored);
+  sqlite3_limit(connection, SQLITE_LIMIT_LENGTH, std::clamp<uint64_t>(size, 1 << 16, 1 << 30));
+  return database;
 }
 
 Result<SqliteDatabase> SqliteDatabase::open_writable(const Path& path) {

@@ -9,10 +9,13 @@
 // everything else is a message with SQLite's own words.
 #pragma once
 
+#include <concepts>
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <string>
 #include <string_view>
+#include <utility>
 
 #include "base/result.h"
 
@@ -37,9 +40,24 @@ class SqliteQuery {
   std::optional<std::string_view> text(int column) const;
   std::optional<std::string_view> bytes(int column) const;
 
+  // For databases from outside, whose values may be anything: a failure unless the column holds a
+  // whole number that T can take, or UTF-8 text.
+  template <std::integral T>
+  Result<T> checked_number(int column) const {
+    const int64_t value = TRY(checked_integer(column));
+    if (!std::in_range<T>(value)) return fail("Integer " + std::to_string(value) + " out of range");
+    return static_cast<T>(value);
+  }
+  Result<std::string_view> checked_text(int column) const;
+
+  // How the value is stored; what the column was declared as doesn't matter.
+  enum class Type { kInteger, kReal, kText, kBytes, kNull };
+  Type type(int column) const;
+
  private:
   friend class SqliteDatabase;
   explicit SqliteQuery(sqlite3_stmt* statement);
+  Result<int64_t> checked_integer(int column) const;
   std::unique_ptr<sqlite3_stmt, int (*)(sqlite3_stmt*)> statement_;
 };
 
@@ -47,7 +65,8 @@ class SqliteDatabase {
  public:
   static Result<SqliteDatabase> open_read_only(const Path& path);
   // Without any lock, and without looking for changes that wait beside the file: for a database
-  // that nobody writes.
+  // that nobody writes, and may come from anybody: a query of ours reads the tables of that name,
+  // and no more memory than the file's size goes into one value.
   static Result<SqliteDatabase> open_immutable(const Path& path);
   // Made when missing.
   static Result<SqliteDatabase> open_writable(const Path& path);

@@ -45,6 +45,28 @@ TEST_F(Sqlite, GivesRowsAsTheyWereWritten) {
   }
 }
 
+TEST_F(Sqlite, TrustsNothingInADatabaseFromOutside) {
+  ASSERT_TRUE(SqliteDatabase::open_writable(path).value().execute(
+      "CREATE TABLE t(a, b, c, d, huge AS (hex(zeroblob(100000)))); INSERT INTO t VALUES "
+      "(300, -1, 'x', CAST(x'ff' AS TEXT));"
+      "CREATE VIEW endless AS WITH RECURSIVE n(x) AS (SELECT 1 UNION ALL SELECT x FROM n) "
+      "SELECT x FROM n"));
+  const auto database = SqliteDatabase::open_immutable(path).value();
+  auto row = database.query("SELECT a, b, c, d FROM t").value();
+  ASSERT_EQ(row.next(), true);
+  EXPECT_EQ(row.checked_number<uint16_t>(0), 300);
+  EXPECT_FALSE(row.checked_number<uint8_t>(0));
+  EXPECT_EQ(row.checked_number<int>(1), -1);
+  EXPECT_FALSE(row.checked_number<uint64_t>(1));
+  EXPECT_FALSE(row.checked_number<int>(2));
+  EXPECT_EQ(row.checked_text(2), "x");
+  EXPECT_FALSE(row.checked_text(0));
+  EXPECT_FALSE(row.checked_text(3));
+
+  EXPECT_FALSE(database.query("SELECT x FROM endless"));
+  EXPECT_FALSE(database.query("SELECT huge FROM t").value().next());
+}
+
 TEST_F(Sqlite, TellsABrokenDatabaseFromOneThatIsHeld) {
   const auto writer = SqliteDatabase::open_writable(path).value();
   ASSERT_TRUE(writer.execute("CREATE TABLE t(a); BEGIN EXCLUSIVE"));

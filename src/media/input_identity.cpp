@@ -5,19 +5,6 @@
 #include "platform/files.h"
 
 namespace torvane::media {
-namespace {
-
-template <class Number>
-void add_number(Sha256& digest, Number number) {
-  std::array<char, sizeof number> bytes;
-  for (char& byte : bytes) {
-    byte = static_cast<char>(number);
-    number >>= 8;
-  }
-  digest.add({bytes.data(), bytes.size()});
-}
-
-}  // namespace
 
 Result<std::string> compute_files_identity(std::string_view kind, const std::vector<Path>& files) {
   Sha256 digest;
@@ -30,10 +17,9 @@ Result<std::string> compute_files_identity(std::string_view kind, const std::vec
     const auto modified = status.modified.time_since_epoch().count();
     if (modified < 0) return fail("modification time before 1970: " + shown(file));
 
-    add_number(digest, uint64_t{real.native().size()});
-    digest.add(real.native());
-    add_number(digest, status.size);
-    add_number(digest, static_cast<unsigned __int128>(modified));
+    digest.add_text(real.native());
+    digest.add_number(status.size);
+    digest.add_number(static_cast<unsigned __int128>(modified));
   }
   return digest.hex();
 }

@@ -28,6 +28,10 @@ auto uninterrupted(Call call) {
   return result;
 }
 
+Time to_time(const struct timespec& from) {
+  return Time(std::chrono::seconds(from.tv_sec) + std::chrono::nanoseconds(from.tv_nsec));
+}
+
 FileStatus to_status(const struct stat& from) {
   const auto kind = S_ISREG(from.st_mode)   ? FileKind::kRegular
                     : S_ISDIR(from.st_mode) ? FileKind::kFolder
@@ -35,8 +39,8 @@ FileStatus to_status(const struct stat& from) {
                                             : FileKind::kOther;
   return {.kind = kind,
           .size = static_cast<uint64_t>(from.st_size),
-          .modified = Time(std::chrono::seconds(from.st_mtim.tv_sec) +
-                           std::chrono::nanoseconds(from.st_mtim.tv_nsec)),
+          .modified = to_time(from.st_mtim),
+          .changed = to_time(from.st_ctim),
           .device = from.st_dev,
           .inode = from.st_ino,
           .hard_links = from.st_nlink};

@@ -22,6 +22,7 @@ struct FileStatus {
   FileKind kind = FileKind::kOther;
   uint64_t size = 0;
   Time modified;
+  Time changed;  // also when only names or rights did; no program can set it back
   // Together the identity of a file, whatever names it has.
   uint64_t device = 0, inode = 0;
   uint64_t hard_links = 0;
@@ -31,6 +32,11 @@ struct FileStatus {
   bool is_link() const { return kind == FileKind::kLink; }
   bool same_file(const FileStatus& other) const {
     return device == other.device && inode == other.inode;
+  }
+  // Nobody wrote to the file in between, not even one who restored its time.
+  bool is_untouched_since(const FileStatus& earlier) const {
+    return same_file(earlier) && size == earlier.size && modified == earlier.modified &&
+           changed == earlier.changed;
   }
 };
 
