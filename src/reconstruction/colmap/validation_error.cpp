@@ -13,4 +13,8 @@ std::unexpected<Error> imported_colmap_validation_error(std::string_view reason)
   return colmap_data_mismatch_error();
 }
 
+std::unexpected<Error> artifact_unavailable_error() {
+  return fail("Generation artifact is missing, changed, or inconsistent");
+}
+
 }  // namespace torvane::reconstruction

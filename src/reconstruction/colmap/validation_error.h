@@ -1,4 +1,4 @@
-// What users are told about a reconstruction that can't be trained from, whatever is wrong with it.
+// The two ways in which COLMAP data is refused.
 #pragma once
 
 #include <string_view>
@@ -7,8 +7,12 @@
 
 namespace torvane::reconstruction {
 
+// For the user: a reconstruction that can't be trained from, whatever is wrong with it.
 std::unexpected<Error> colmap_data_mismatch_error();
 // The same with the reason in the log.
 std::unexpected<Error> imported_colmap_validation_error(std::string_view reason);
+
+// Inside a run: something that an earlier stage has made can't be used again.
+std::unexpected<Error> artifact_unavailable_error();
 
 }  // namespace torvane::reconstruction
