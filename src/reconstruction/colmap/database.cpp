@@ -1,0 +1,83 @@
+#include "reconstruction/colmap/database.h"
+
+#include "platform/files.h"
+#include "reconstruction/colmap/validation_error.h"
+
+namespace torvane::reconstruction {
+namespace {
+
+// SQLite has emptied a journal when it begins with zeros.
+Result<bool> is_spent_journal(const Path& journal) {
+  std::array<char, 8> start;
+  const auto file = TRY(platform::File::open(journal));
+  return TRY(file.read(start)) == start.size() && start == std::array<char, 8>{};
+}
+
+}  // namespace
+
+Error map_colmap_database_error(const Error& failure) {
+  if (failure.kind() == Error::Kind::kIo) return failure;
+  return Error::message("COLMAP database validation failed: " + failure.detail());
+}
+
+Result<bool> ColmapRows::next() { return map_colmap_database_error(query_.next()); }
+
+Result<std::string_view> ColmapRows::text(int column) const {
+  return map_colmap_database_error(query_.checked_text(column));
+}
+
+Result<DatabaseMatrix> ColmapRows::matrix(int first_column, size_t value_size) const {
+  const DatabaseMatrix matrix = {.rows = TRY(number<uint64_t>(first_column)),
+                                 .cols = TRY(number<uint64_t>(first_column + 1)),
+                                 .data = query_.bytes(first_column + 2).value_or("")};
+  uint64_t size = 0;
+  if (__builtin_mul_overflow(matrix.rows, matrix.cols, &size) ||
+      __builtin_mul_overflow(size, value_size, &size) || size != matrix.data.size())
+    return artifact_unavailable_error();
+  return matrix;
+}
+
+Result<ColmapDatabase> ColmapDatabase::open_immutable(const Path& path) {
+  const Path real = TRY(platform::real_path(path));
+  return ColmapDatabase(TRY(map_colmap_database_error(SqliteDatabase::open_immutable(real))));
+}
+
+Result<ColmapRows> ColmapDatabase::query(std::string_view sql) const {
+  return ColmapRows(TRY(map_colmap_database_error(database_.query(sql))));
+}
+
+Result<std::vector<TableColumn>> ColmapDatabase::read_table_columns(std::string_view table) const {
+  std::vector<TableColumn> columns;
+  auto row = TRY(query(fmt::format("PRAGMA table_info(\"{}\")", table)));
+  while (TRY(row.next())) {
+    columns.push_back({.name = std::string(TRY(row.text(1))),
+                       .type = std::string(TRY(row.text(2))),
+                       .notnull = TRY(row.number<int64_t>(3)),
+                       .pk = TRY(row.number<int64_t>(5))});
+    if (const auto value = row.values().text(4)) columns.back().dflt_value = *value;
+  }
+  return columns;
+}
+
+Result<> ColmapDatabase::check_integrity() const {
+  auto answer = TRY(query("PRAGMA integrity_check(1)"));
+  if (!TRY(answer.next()) || TRY(answer.text(0)) != "ok") return artifact_unavailable_error();
+  return {};
+}
+
+Result<> check_database_sidecars(const Path& database) {
+  for (const char* suffix : {"-wal", "-journal"}) {
+    const Path sidecar = database.native() + suffix;
+    const auto status = platform::link_status(sidecar);
+    if (!status && status.error().is_not_found()) continue;
+    if (!status) return fail(status.error());
+    const bool empty = status->is_regular() && status->size == 0;
+    const bool spent = sidecar.native().ends_with("-journal") && status->is_regular() &&
+                       TRY(is_spent_journal(sidecar));
+    if (!empty && !spent)
+      return fail(Error::io(IoKind::kWouldBlock, "COLMAP database has pending sidecar writes"));
+  }
+  return {};
+}
+
+}  // namespace torvane::reconstruction

@@ -1,0 +1,199 @@
+#include "reconstruction/colmap/database_check.h"
+
+#include <cmath>
+#include <unordered_map>
+
+#include "platform/files.h"
+#include "reconstruction/colmap/validated_model.h"
+#include "reconstruction/colmap/validation_error.h"
+
+namespace torvane::reconstruction {
+namespace {
+
+std::unexpected<Error> difference(std::string_view what, int64_t id) {
+  return fail(
+      artifact_unavailable_error().error().with_context(fmt::format("reason={}\nid={}", what, id)));
+}
+
+// Goes through the tables once, whatever their indexes are.
+class Comparison {
+ public:
+  Comparison(const ColmapDatabase& database, const ColmapSparseModel& model,
+             const CancelToken& cancel)
+      : database_(database), model_(model), cancel_(cancel) {
+    for (const ColmapImage& image : model.images) images_.emplace(image.image_id, &image);
+  }
+
+  Result<> compare(DatabaseUse use) {
+    TRY(compare_cameras());
+    TRY(compare_images());
+    TRY(compare_keypoints());
+    if (use == DatabaseUse::kFeatures) return {};
+    TRY(check_descriptors());
+    return check_frames();
+  }
+
+ private:
+  Result<> compare_cameras() {
+    std::map<uint32_t, const ColmapCameraRecord*> missing;
+    for (const ColmapCameraRecord& camera : model_.cameras)
+      missing.emplace(camera.camera_id, &camera);
+    auto row = TRY(database_.query("SELECT camera_id,model,width,height FROM cameras"));
+    while (TRY(row.next())) {
+      const auto found = missing.find(TRY(row.number<uint32_t>(0)));
+      if (found == missing.end()) continue;
+      const ColmapCameraRecord& camera = *found->second;
+      if (TRY(row.number<int32_t>(1)) != static_cast<int32_t>(camera.model_id) ||
+          TRY(row.number<uint64_t>(2)) != camera.width ||
+          TRY(row.number<uint64_t>(3)) != camera.height)
+        return difference("camera", camera.camera_id);
+      missing.erase(found);
+    }
+    if (!missing.empty()) return difference("missing camera", missing.begin()->first);
+    return {};
+  }
+
+  // Calls the step with the rows of the model's images, and fails when one has none or several.
+  // The first column is the image's id.
+  Result<> each_image(std::string_view sql,
+                      const std::function<Result<>(const ColmapImage&, const ColmapRows&)>& step) {
+    auto row = TRY(database_.query(sql));
+    std::set<uint32_t> seen;
+    while (TRY(row.next())) {
+      TRY(cancel_.check());
+      const auto image = images_.find(TRY(row.number<uint32_t>(0)));
+      if (image == images_.end()) continue;
+      if (!seen.insert(image->first).second) return difference("repeated image", image->first);
+      TRY(step(*image->second, row));
+    }
+    for (const auto& [id, image] : images_)
+      if (!seen.contains(id)) return difference("missing image", id);
+    return {};
+  }
+
+  Result<> compare_images() {
+    return each_image(
+        "SELECT image_id,name,camera_id FROM images",
+        [](const ColmapImage& image, const ColmapRows& row) -> Result<> {
+          if (TRY(row.text(1)) != image.name || TRY(row.number<uint32_t>(2)) != image.camera_id)
+            return difference("image", image.image_id);
+          return {};
+        });
+  }
+
+  Result<> compare_keypoints() {
+    return each_image("SELECT image_id,rows,cols,data FROM keypoints",
+                      [](const ColmapImage& image, const ColmapRows& row) -> Result<> {
+                        if (!lie_where_seen(TRY(row.matrix(1, sizeof(float))), image))
+                          return difference("keypoints", image.image_id);
+                        return {};
+                      });
+  }
+
+  static bool lie_where_seen(const DatabaseMatrix& keypoints, const ColmapImage& image) {
+    if (keypoints.rows != image.observations.size() ||
+        (keypoints.cols != 2 && keypoints.cols != 4 && keypoints.cols != 6))
+      return false;
+    const char* place = keypoints.data.data();
+    return std::ranges::all_of(image.observations, [&](const ColmapObservation& seen) {
+      std::array<float, 2> keypoint;
+      std::memcpy(keypoint.data(), place, sizeof keypoint);
+      place += keypoints.cols * sizeof(float);
+      return std::abs(keypoint[0] - seen.x) <= 0.001 && std::abs(keypoint[1] - seen.y) <= 0.001;
+    });
+  }
+
+  Result<> check_descriptors() {
+    return each_image("SELECT image_id,rows,cols,length(data) FROM descriptors",
+                      [](const ColmapImage& image, const ColmapRows& row) -> Result<> {
+                        const uint64_t count = image.observations.size();
+                        if (TRY(row.number<uint64_t>(1)) != count ||
+                            TRY(row.number<uint64_t>(2)) != 128 ||
+                            row.values().integer(3).value_or(0) != int64_t(count) * 128)
+                          return difference("descriptors", image.image_id);
+                        return {};
+                      });
+  }
+
+  // An image has a frame of its own with the image's id, and a camera a rig with the camera's id.
+  Result<> check_frames() {
+    TRY(each_image(
+        "SELECT d.data_id,d.frame_id,d.sensor_id,f.rig_id,r.ref_sensor_id,"
+        "r.ref_sensor_type FROM frame_data d JOIN frames f USING(frame_id) "
+        "JOIN rigs r USING(rig_id) WHERE d.sensor_type=0",
+        [](const ColmapImage& image, const ColmapRows& row) -> Result<> {
+          if (TRY(row.number<uint32_t>(1)) != image.image_id ||
+              TRY(row.number<uint32_t>(2)) != image.camera_id ||
+              TRY(row.number<uint32_t>(3)) != image.camera_id ||
+              TRY(row.number<uint32_t>(4)) != image.camera_id || TRY(row.number<uint32_t>(5)) != 0)
+            return difference("frame", image.image_id);
+          return {};
+        }));
+    auto row =
+        TRY(database_.query("SELECT frame_id FROM frame_data GROUP BY frame_id HAVING COUNT(*)>1"));
+    while (TRY(row.next())) {
+      const auto frame = TRY(row.number<uint32_t>(0));
+      if (images_.contains(frame)) return difference("frame of several images", frame);
+    }
+    row = TRY(database_.query("SELECT DISTINCT rig_id FROM rig_sensors"));
+    while (TRY(row.next())) {
+      const auto rig = TRY(row.number<uint32_t>(0));
+      if (std::ranges::count(model_.cameras, rig, &ColmapCameraRecord::camera_id) > 0)
+        return difference("rig of several cameras", rig);
+    }
+    return {};
+  }
+
+  const ColmapDatabase& database_;
+  const ColmapSparseModel& model_;
+  const CancelToken& cancel_;
+  std::unordered_map<uint32_t, const ColmapImage*> images_;
+};
+
+}  // namespace
+
+Result<> check_sparse_model_against_database(const ColmapDatabase& database,
+                                             const ColmapSparseModel& model, DatabaseUse use,
+                                             const CancelToken& cancel) {
+  return Comparison(database, model, cancel).compare(use);
+}
+
+bool database_fits_imported_model(const Path& database, const ColmapSparseModel& model) {
+  const auto opened = ColmapDatabase::open_immutable(database);
+  return opened && opened->check_integrity() &&
+         check_sparse_model_against_database(*opened, model, DatabaseUse::kMoreImages);
+}
+
+Result<> validate_sparse_models_against_database(
+    const Path& database, const Path& sparse_root,
+    const std::set<std::string, std::less<>>& image_names, const CancelToken& cancel) {
+  const auto opened = TRY(ColmapDatabase::open_immutable(database));
+  std::vector<Path> folders = {sparse_root};
+  for (const std::string& name : TRY(platform::list_folder(sparse_root)))
+    folders.push_back(sparse_root / name);
+
+  bool found = false;
+  for (const Path& folder : folders) {
+    TRY(cancel.check());
+    const auto status = TRY(platform::link_status(folder));
+    if (!status.is_folder() || (!platform::path_exists(folder / "cameras.bin") &&
+                                !platform::path_exists(folder / "cameras.txt")))
+      continue;
+    const ColmapSparseModel model = TRY(load_validated_sparse_model(folder));
+    for (const ColmapImage& image : model.images)
+      if (!image_names.contains(image.name)) return difference("unknown image", image.image_id);
+    TRY(check_sparse_model_against_database(opened, model, DatabaseUse::kFeatures, cancel));
+    found = true;
+  }
+  if (!found) return artifact_unavailable_error();
+  return {};
+}
+
+Result<> check_database_unchanged_after_recovery(const std::optional<std::string>& recorded,
+                                                 std::string_view current) {
+  if (recorded != current)
+    return fail(Error::io(IoKind::kWouldBlock, "COLMAP database changed after SQLite recovery"));
+  return {};
+}
+
+}  // namespace torvane::reconstruction

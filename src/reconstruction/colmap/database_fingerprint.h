@@ -1,0 +1,45 @@
+// What a COLMAP database holds, as identities: equal content gives equal ones, however SQLite has
+// arranged the file. They tell whether extracted features and their matches can be used again.
+#pragma once
+
+#include <map>
+
+#include "platform/files.h"
+#include "reconstruction/colmap/database.h"
+
+namespace torvane::reconstruction {
+
+struct DatabaseImage {
+  int64_t image_id = 0;
+  int64_t camera_id = 0;
+  bool operator==(const DatabaseImage&) const = default;
+};
+
+struct ColmapDatabaseFingerprint {
+  std::string features_fingerprint;  // cameras' ids, images, keypoints, descriptors
+  std::string matches_fingerprint;   // all that, the matches and what was found out with them
+  std::map<std::string, DatabaseImage, std::less<>> images_by_name;
+  uint64_t total_matches = 0;
+
+  uint64_t image_count() const { return images_by_name.size(); }
+};
+
+// Every image must have its camera, keypoints and descriptors, and every match must lead to
+// keypoints; anything else is an artifact_unavailable_error(). Memory grows with the number of
+// images, not with their features.
+Result<ColmapDatabaseFingerprint> fingerprint_colmap_database(const ColmapDatabase& database,
+                                                              const CancelToken& cancel = {});
+
+// A fingerprint and the state of the file that it holds for.
+struct ValidatedColmapDatabase {
+  ColmapDatabaseFingerprint fingerprint;
+  platform::FileStatus file;
+};
+
+// The fingerprint of a file that others may touch. Changes that are pending or come meanwhile fail
+// as "would block". An earlier result is given back while the file is still the same.
+Result<ValidatedColmapDatabase> fingerprint_colmap_database_stable(
+    const Path& database, const CancelToken& cancel = {},
+    const ValidatedColmapDatabase* earlier = nullptr);
+
+}  // namespace torvane::reconstruction
