@@ -22,10 +22,6 @@ JSON_RECORD(MaterialInput, kRefuseUnknown, required("id", &MaterialInput::id),
             defaulted("confirmedImageOrder", &MaterialInput::confirmed_image_order),
             nullable("frameRemovalFps", &MaterialInput::frame_removal_fps));
 
-JSON_RECORD(ColmapInput, kRefuseUnknown, required("model", &ColmapInput::model),
-            required("images", &ColmapInput::images), nullable("database", &ColmapInput::database),
-            nullable("identity", &ColmapInput::identity));
-
 JSON_RECORD(MaterialInputs, kRefuseUnknown, required("items", &MaterialInputs::items));
 
 JSON_RECORD(ReconstructionInput, kRefuseUnknown, required("input", &ReconstructionInput::input));

@@ -9,6 +9,7 @@
 
 #include "base/enumerations.h"
 #include "json/type.h"
+#include "reconstruction/colmap/imported_input.h"
 
 namespace torvane::pipeline {
 
@@ -56,16 +57,7 @@ struct MaterialInput {
   static const json::Type& json();
 };
 
-// A reconstruction that COLMAP has already made.
-struct ColmapInput {
-  Path model;   // folder
-  Path images;  // folder
-  std::optional<Path> database;
-  std::optional<std::string> identity;
-
-  bool operator==(const ColmapInput&) const = default;
-  static const json::Type& json();
-};
+using reconstruction::ColmapInput;
 
 struct MaterialInputs {
   std::vector<MaterialInput> items;

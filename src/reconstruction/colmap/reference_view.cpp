@@ -1,0 +1,159 @@
+#include "reconstruction/colmap/reference_view.h"
+
+#include <numbers>
+#include <unordered_map>
+
+#include "base/log.h"
+#include "json/json.h"
+#include "json/record.h"
+#include "platform/files.h"
+#include "reconstruction/colmap/model_files.h"
+#include "reconstruction/colmap/model_reader.h"
+#include "reconstruction/colmap/panorama_manifest.h"
+#include "reconstruction/splats/transform.h"
+
+namespace torvane::reconstruction {
+
+JSON_RECORD(ReferenceView, required("imageName", &ReferenceView::image_name),
+            required("position", &ReferenceView::position),
+            required("forward", &ReferenceView::forward), required("up", &ReferenceView::up),
+            required("fov", &ReferenceView::fov),
+            required("projectionOffset", &ReferenceView::projection_offset),
+            required("projectionScaleX", &ReferenceView::projection_scale_x));
+
+namespace {
+
+std::unexpected<Error> invalid_camera_data() {
+  return fail("Invalid training reference camera data");
+}
+
+// k1 to k6 of the radial distortion; all else that a lens does is too little to matter here.
+std::array<float, 6> radial_coefficients(const ColmapCameraRecord& camera) {
+  std::array<float, 6> k = {};
+  const auto take = [&](size_t to, size_t from, size_t count) {
+    for (size_t i = 0; i < count; ++i) k[to + i] = static_cast<float>(camera.params[from + i]);
+  };
+  if (camera.model_id == ColmapCameraModel::kSimpleRadial) take(0, 3, 1);
+  if (camera.model_id == ColmapCameraModel::kRadial) take(0, 3, 2);
+  if (camera.model_id == ColmapCameraModel::kOpenCv) take(0, 4, 2);
+  if (camera.model_id == ColmapCameraModel::kFullOpenCv) {
+    take(0, 4, 2);
+    take(2, 8, 4);
+  }
+  return k;
+}
+
+// The angle, in radians, that this many pixels span through the lens. None where the distortion
+// can't be undone.
+std::optional<double> angle_of_view(double focal, double pixels, const std::array<float, 6>& k) {
+  const auto distortion = [&](double r) {
+    const double r2 = r * r, r4 = r2 * r2, r6 = r4 * r2;
+    return (1 + k[0] * r2 + k[1] * r4 + k[2] * r6) / (1 + k[3] * r2 + k[4] * r4 + k[5] * r6);
+  };
+  const double distorted = pixels / (2 * focal);
+  double r = distorted;
+  for (int i = 0; i < 30; ++i) {
+    const double factor = distortion(r), next = distorted / factor;
+    if (!std::isfinite(factor) || std::abs(factor) < 1e-12 || !(next > 0) || !std::isfinite(next))
+      return std::nullopt;
+    const double change = std::abs(next - r);
+    r = next;
+    if (change < 1e-12) break;
+  }
+  if (!(std::abs(r * distortion(r) - distorted) <= std::max(distorted, 1.0) * 1e-6))
+    return std::nullopt;
+  return 2 * std::atan(r);
+}
+
+std::optional<ReferenceView> view_from(const ColmapImage& image, const ColmapCameraRecord& camera) {
+  const CameraModelLayout& layout = camera.layout();
+  if (!layout.perspective) return std::nullopt;
+  const double fx = camera.params[0], fy = camera.params[layout.focal_count - 1];
+  const double cx = camera.params[layout.focal_count], cy = camera.params[layout.focal_count + 1];
+  const double width = camera.width, height = camera.height;
+  const auto& [w, x, y, z] = image.rotation;
+  if (!(fx > 0 && fy > 0 && std::hypot(std::hypot(w, x), std::hypot(y, z)) >= 1e-8))
+    return std::nullopt;
+
+  const auto k = radial_coefficients(camera);
+  const auto horizontal = angle_of_view(fx, width, k), vertical = angle_of_view(fy, height, k);
+  if (!horizontal || !vertical) return std::nullopt;
+
+  const Matrix3 to_camera = to_matrix(normalized({x, y, z, w}));
+  ReferenceView view = {
+      .image_name = image.name,
+      .forward = to_camera[2],
+      .fov = *vertical * 180 / std::numbers::pi,
+      .projection_offset = {(cx - width / 2) / height, (cy - height / 2) / height},
+      .projection_scale_x = width / std::tan(*horizontal / 2) / (height / std::tan(*vertical / 2))};
+  for (size_t i = 0; i < 3; ++i) {
+    view.up[i] -= to_camera[1][i];
+    for (size_t row = 0; row < 3; ++row)
+      view.position[i] -= to_camera[row][i] * image.translation[row];
+  }
+
+  const auto sane = [](double value) { return std::abs(value) < 1e15; };
+  if (!std::ranges::all_of(view.position, sane) ||
+      !std::ranges::all_of(view.projection_offset, sane) || !(view.fov > 0 && view.fov < 180) ||
+      !(view.projection_scale_x > 0) || !std::isfinite(view.projection_scale_x))
+    return std::nullopt;
+  return view;
+}
+
+// `wanted` is the name of the photo; empty for the first that has a view.
+Result<ReferenceView> read_reference_camera(const Path& dataset, std::string_view wanted) {
+  const Path model = dataset / "sparse/0";
+  std::unordered_map<uint32_t, ColmapCameraRecord> cameras;
+  for (ColmapCameraRecord& camera : TRY(read_colmap_cameras(model)))
+    cameras.emplace(camera.camera_id, std::move(camera));
+
+  std::optional<ReferenceView> best;
+  TRY(for_each_colmap_image(model, Observations::kSkip, [&](ColmapImage& image) -> Result<> {
+    const auto camera = cameras.find(image.camera_id);
+    if ((!wanted.empty() && image.name != wanted) || (best && image.name >= best->image_name) ||
+        camera == cameras.end() || !resolve_contained_file(dataset / "images", image.name))
+      return {};
+    if (auto view = view_from(image, camera->second)) best = std::move(view);
+    return {};
+  }));
+  if (!best) return invalid_camera_data();
+  return *std::move(best);
+}
+
+Result<ReferenceView> read_panorama_reference(const Path& dataset) {
+  const std::string text = TRY(platform::read_file(dataset / "manifest.json", 32 << 20));
+  const auto manifest = TRY(json::read<PanoramaManifest>(text));
+  const PanoramaFace* face = reference_face(manifest);
+  if (!face) return invalid_camera_data();
+  return read_reference_camera(dataset, face->image_name);
+}
+
+Result<ReferenceView> read_project_reference(const Path& project) {
+  const Path dataset = project / "work/brush/dataset", state_file = project / "state.json";
+  if (!platform::is_file(state_file)) return read_reference_camera(dataset, "");
+  const auto state = TRY(json::read<json::Value>(TRY(platform::read_file(state_file, 16 << 20))));
+  const auto text_at = [&](std::string_view pointer) {
+    const json::Value* value = state.at(pointer);
+    return value ? value->string() : nullptr;
+  };
+  if (const std::string* name = text_at("/inputs/referenceImage"))
+    return read_reference_camera(dataset, *name);
+  const std::string* projection = text_at("/videoProjection");
+  if (projection && *projection == "equirectangular")
+    return read_panorama_reference(project / "work/panorama-training");
+  return read_reference_camera(dataset, "");
+}
+
+}  // namespace
+
+std::expected<ReferenceView, std::string_view> compute_reference_view(const Path& project,
+                                                                      bool imported) {
+  if (imported) return std::unexpected("imported");
+  auto view = read_project_reference(project);
+  if (view) return *std::move(view);
+  log::debug("reconstruction::reference_view", "No reference view for {}: {}", shown(project),
+             view.error().text());
+  return std::unexpected("unavailable");
+}
+
+}  // namespace torvane::reconstruction

@@ -1,0 +1,33 @@
+// Where the viewer starts: at the place from which one of the training photos was taken.
+#pragma once
+
+#include <array>
+#include <expected>
+#include <string>
+
+#include "base/paths.h"
+#include "json/type.h"
+
+namespace torvane::reconstruction {
+
+struct ReferenceView {
+  std::string image_name;
+  // In the model's coordinates.
+  std::array<double, 3> position = {};
+  std::array<double, 3> forward = {}, up = {};  // of length 1
+  double fov = 0;                               // vertical, in degrees
+  // The principal point's distance from the centre, in heights of the photo.
+  std::array<double, 2> projection_offset = {};
+  double projection_scale_x = 1;  // horizontal focal length by vertical focal length
+
+  bool operator==(const ReferenceView&) const = default;
+  static const json::Type& json();
+};
+
+// The photo is the one that the project names as its reference, else the first by name. Never an
+// error: without a view there is a reason, "imported" for projects made from a finished model and
+// "unavailable" for all others.
+std::expected<ReferenceView, std::string_view> compute_reference_view(const Path& project,
+                                                                      bool imported);
+
+}  // namespace torvane::reconstruction
