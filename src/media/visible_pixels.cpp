@@ -2,11 +2,25 @@
 
 #include <algorithm>
 
+#include "base/text.h"
 #include "media/png_codec.h"
 #include "media/resize.h"
 
 namespace torvane::media {
 namespace {
+
+// A JPEG can be decoded at an eighth, a quarter or half of its size. The trainer takes the least of
+// these that still reaches the longer edge.
+PictureSize decoded_size(const Path& path, PictureSize size, uint32_t longer_edge) {
+  const std::string extension = lower_ascii(path.extension().native());
+  if (extension != ".jpg" && extension != ".jpeg") return size;
+  for (uint32_t part : {8, 4, 2}) {
+    const PictureSize decoded = {size.width / part + (size.width % part != 0),
+                                 size.height / part + (size.height % part != 0)};
+    if (std::max(decoded.width, decoded.height) >= longer_edge) return decoded;
+  }
+  return size;
+}
 
 // In single precision and rounded down, as the trainer reduces its images.
 PictureSize reduced(PictureSize size, uint32_t longer_edge) {
@@ -49,7 +63,9 @@ Result<VisiblePixels> count_visible_pixels(const Path& path, std::optional<uint3
   const PictureHeader header = read_picture_header(path);
   if (header.size.width == 0 || header.size.height == 0)
     return fail(header.failure.value_or(Error::io(IoKind::kInvalidData, "picture has no size")));
-  const PictureSize size = longer_edge ? reduced(header.size, *longer_edge) : header.size;
+  const PictureSize size =
+      longer_edge ? reduced(decoded_size(path, header.size, *longer_edge), *longer_edge)
+                  : header.size;
   VisiblePixels pixels = {header.size, uint64_t{size.width} * size.height};
   if (!header.has_alpha) return pixels;
 

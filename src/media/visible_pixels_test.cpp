@@ -40,6 +40,8 @@ TEST(VisiblePixels, AreCountedInTheTrainedSize) {
   EXPECT_EQ(count(photo, {}), 6000000u);
   EXPECT_EQ(count(photo, 4000), 6000000u);
   EXPECT_EQ(count(photo, 1001), 1000u * 667u);
+  const Path scaled = file("photo.JPG", fixtures::jpeg({1001, 701}));
+  EXPECT_EQ(count(scaled, 100), 100u * 69u) << "decoded at an eighth, 126 x 88";
   EXPECT_EQ(count_visible_pixels(photo, 1)->stored_size, (PictureSize{3000, 2000}));
 
   // The right half is transparent, and one pixel of the left is nearly so.
