@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "media/gps_fix.h"
-#include "reconstruction/splats/transform.h"
+#include "reconstruction/rotation.h"
 
 namespace torvane::reconstruction {
 

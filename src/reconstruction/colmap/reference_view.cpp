@@ -10,7 +10,6 @@
 #include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/model_reader.h"
 #include "reconstruction/colmap/panorama_manifest.h"
-#include "reconstruction/splats/transform.h"
 
 namespace torvane::reconstruction {
 

@@ -1,21 +1,21 @@
 // Where the viewer starts: at the place from which one of the training photos was taken.
 #pragma once
 
-#include <array>
 #include <expected>
 #include <string>
 
 #include "base/paths.h"
 #include "json/type.h"
+#include "reconstruction/rotation.h"
 
 namespace torvane::reconstruction {
 
 struct ReferenceView {
   std::string image_name;
   // In the model's coordinates.
-  std::array<double, 3> position = {};
-  std::array<double, 3> forward = {}, up = {};  // of length 1
-  double fov = 0;                               // vertical, in degrees
+  Point position = {};
+  Point forward = {}, up = {};  // of length 1
+  double fov = 0;               // vertical, in degrees
   // The principal point's distance from the centre, in heights of the photo.
   std::array<double, 2> projection_offset = {};
   double projection_scale_x = 1;  // horizontal focal length by vertical focal length

@@ -25,9 +25,9 @@ TEST_F(ReferenceViewTest, IsTheCameraOfThePhoto) {
   write_dataset(dataset, model);
   const auto straight = compute_reference_view(folder, false).value();
   EXPECT_EQ(straight.image_name, "left 1.jpg");
-  EXPECT_EQ(straight.position, (std::array<double, 3>{0, 0, 0}));
-  EXPECT_EQ(straight.forward, (std::array<double, 3>{0, 0, 1}));
-  EXPECT_EQ(straight.up, (std::array<double, 3>{0, -1, 0}));
+  EXPECT_EQ(straight.position, (Point{0, 0, 0}));
+  EXPECT_EQ(straight.forward, (Point{0, 0, 1}));
+  EXPECT_EQ(straight.up, (Point{0, -1, 0}));
   EXPECT_NEAR(straight.fov, 51.28201, 1e-5);
   EXPECT_NEAR(straight.projection_scale_x, 1, 1e-12);
   EXPECT_EQ(straight.projection_offset, (std::array<double, 2>{0, 0}));
