@@ -1,9 +1,7 @@
 #include "media/extracted_frames.h"
 
 #include "base/text.h"
-#include "base/threads.h"
 #include "media/image_listing.h"
-#include "media/transparency.h"
 #include "media/working_files.h"
 #include "platform/files.h"
 
@@ -14,18 +12,6 @@ std::set<std::string> names_of(const std::vector<Path>& files) {
   std::set<std::string> names;
   for (const Path& file : files) names.insert(file.filename().native());
   return names;
-}
-
-Result<> check_not_empty(const Path& file, std::string_view problem) {
-  if (TRY(platform::file_status(file)).size != 0) return {};
-  return fail(Error::io(IoKind::kInvalidData, fmt::format("{}: {}", problem, shown(file))));
-}
-
-Result<PictureSize> picture_size(const Path& file) {
-  const PictureHeader header = read_picture_header(file);
-  if (header.size != PictureSize()) return header.size;
-  return fail(header.failure.value_or(
-      Error::io(IoKind::kInvalidData, "picture has no size: " + shown(file))));
 }
 
 }  // namespace
@@ -84,22 +70,12 @@ Result<ExtractedFrames> verify_extracted_frames(const WorkingImages& images, boo
     }
   }
 
-  const PictureSize size = TRY(picture_size(frames.front()));
-  TRY(parallel_for(frames.size(), cancel, [&](size_t i) -> Result<> {
-    const Path& frame = frames[i];
-    const Path copy = images.colmap_images / frame.filename();
-    TRY(check_not_empty(frame, "prepared image is empty"));
-    TRY(check_not_empty(copy, "prepared image is empty"));
-    if (TRY(picture_size(frame)) != size) {
-      return fail(Error::io(IoKind::kInvalidData, "extracted frame dimensions are inconsistent"));
-    }
-    TRY(verify_colmap_image_matches_prepared_frame(frame, copy));
-    if (!alpha) return {};
-    const Path mask = mask_path(images.masks, frame);
-    TRY(check_not_empty(mask, "alpha mask is empty"));
-    TRY(validate_colmap_mask(mask, size));
-    return {};
-  }));
+  std::vector<ExtractedFrame> files;
+  for (const Path& frame : frames) {
+    files.push_back({.frame = frame, .colmap_image = images.colmap_images / frame.filename()});
+    if (alpha) files.back().mask = mask_path(images.masks, frame);
+  }
+  const PictureSize size = TRY(verify_frame_files(files, cancel));
   return ExtractedFrames{.count = frames.size(), .size = size, .masks = alpha};
 }
 
