@@ -11,6 +11,8 @@ struct Camera {
   std::array<float, 9> rotation{};       // from the world to the camera, row by row
   std::array<float, 3> translation{};
   std::array<float, 3> position{};
+  // Added to both variances of a splat, so that none falls between the pixels.
+  float blur = 0.3f;
 
   // The same view in a picture of another size.
   Camera resized(int new_width, int new_height) const {
@@ -25,6 +27,7 @@ struct Camera {
     Camera camera = *this;
     camera.width /= 2, camera.height /= 2;
     for (float* length : {&camera.fx, &camera.fy, &camera.cx, &camera.cy}) *length /= 2;
+    camera.blur /= 4;
     return camera;
   }
 };

@@ -10,8 +10,6 @@ namespace {
 constexpr float kPull = 3;
 constexpr float kNearest = 0.01f;
 constexpr float kLog2E = 1.44269504f;
-// Added to both variances, so that no splat falls between the pixels.
-constexpr float kPixelBlur = 0.3f;
 
 // The road from a splat to its two-dimensional covariance.
 struct Shape {
@@ -71,9 +69,9 @@ bool find_shape(const Splat& splat, const Camera& camera, Shape& s) {
     }
   }
   const auto& [u, v] = s.picture_axes;
-  s.xx = u[0] * u[0] + u[1] * u[1] + u[2] * u[2] + kPixelBlur;
+  s.xx = u[0] * u[0] + u[1] * u[1] + u[2] * u[2] + camera.blur;
   s.xy = u[0] * v[0] + u[1] * v[1] + u[2] * v[2];
-  s.yy = v[0] * v[0] + v[1] * v[1] + v[2] * v[2] + kPixelBlur;
+  s.yy = v[0] * v[0] + v[1] * v[1] + v[2] * v[2] + camera.blur;
   return true;
 }
 

@@ -145,13 +145,10 @@ void Trainer::grow() {
 void Trainer::divide(size_t index) {
   Splat& splat = model_[index];
   const size_t axis = size_t(std::ranges::max_element(splat.scale) - splat.scale);
-  const std::array<float, 3> half = along_axis(splat, axis, 0.75f);
-
-  splat.scale[axis] += std::log(0.6f);
-  for (size_t i = 0; i < 3; ++i) {
-    if (i != axis) splat.scale[i] += std::log(0.9f);
-  }
-  splat.opacity = logit(std::clamp(0.7f * sigmoid(splat.opacity), 0.01f, 0.99f));
+  // These numbers change the picture least.
+  const std::array<float, 3> half = along_axis(splat, axis, 0.6f);
+  splat.scale[axis] += std::log(0.74f);
+  splat.opacity = logit(std::clamp(0.74f * sigmoid(splat.opacity), 0.01f, 0.99f));
   Splat other = splat;
   for (size_t i = 0; i < 3; ++i) {
     splat.mean[i] += half[i];
