@@ -104,7 +104,7 @@ TEST_F(Merivon, ChecksTheEngines) {
   const auto checks = json::read<json::Value>(ready.output);
   ASSERT_TRUE(checks) << ready.output;
   ASSERT_EQ(checks->array()->size(), 4u);
-  for (const json::Value& check : std::span(*checks->array()).first(3))
+  for (const json::Value& check : *checks->array())
     EXPECT_EQ(*check.find("canStart"), json::Value(true)) << ready.output;
 
   const Outcome empty = merivon({"--engine-dir", ".", "health"});
