@@ -14,9 +14,6 @@ namespace trainer {
 namespace {
 
 using torvane::fail;
-using torvane::shown;
-constexpr double kEarlyShare = 0.3;
-
 using Clock = std::chrono::steady_clock;
 
 template <class... Args>
@@ -123,8 +120,7 @@ class Run {
     while (trainer.steps() < options_.total_steps) {
       const auto photo = TRY(photos.next());
       // Early steps look at photos of half the size: what they find is coarse anyway.
-      const bool early = double(trainer.steps()) < kEarlyShare * double(options_.total_steps);
-      const auto& [camera, picture] = early ? photo->half : photo->full;
+      const auto& [camera, picture] = trainer.progress() < kCoarseShare ? photo->half : photo->full;
       const float loss = trainer.step(camera, picture);
       const uint64_t step = trainer.steps();
       if (!std::isfinite(loss)) return fail("Non-finite training loss");

@@ -13,6 +13,9 @@ using Reader = kit::ByteReader;
 using torvane::fail;
 using torvane::shown;
 
+// The renderer counts pixels in 16 bits.
+constexpr uint32_t kMostEdge = 16384;
+
 // Where the parameters of a COLMAP camera model go.
 Result<Lens> take_lens(Reader& reader) {
   const auto model = reader.take<int32_t>();
@@ -163,7 +166,8 @@ Result<Dataset> read_dataset(const Path& folder) {
 
 Camera training_camera(const View& view, uint32_t max_edge) {
   const auto& [width, height] = std::pair(view.camera.width, view.camera.height);
-  const double scale = std::min(1.0, double(max_edge) / std::max(width, height));
+  const double edge = std::min(max_edge, kMostEdge);
+  const double scale = std::min(1.0, edge / std::max(width, height));
   return view.camera.resized(std::max(1, int(std::lround(width * scale))),
                              std::max(1, int(std::lround(height * scale))));
 }

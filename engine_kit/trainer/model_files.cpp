@@ -81,13 +81,6 @@ int degree_of(const Header& header) {
   return degree;
 }
 
-bool is_sound(const Splat& splat) {
-  float size = 0, rotation = 0;
-  for (int i = 0; i < kSplatFloats; ++i) size += std::abs(values(splat)[i]);
-  for (const float q : splat.rotation) rotation += q * q;
-  return std::isfinite(size) && rotation > 1e-12f;
-}
-
 // Points in an order that is a search tree: the middle one parts the others along one axis.
 class Neighbours {
  public:
@@ -147,7 +140,7 @@ Result<StoredModel> read_model(const Path& path) {
   const auto header = read_header(file);
   if (!header) return fail(shown(path) + ": " + header.error().detail());
 
-  StoredModel model;
+  StoredModel model{.trained = true};
   model.degree = degree_of(*header);
   std::vector<std::pair<size_t, size_t>> moves;  // from the record to the splat
   for (const auto& [name, place] : properties(model.degree)) {

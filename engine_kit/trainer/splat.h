@@ -1,6 +1,7 @@
 // A model is a list of splats: coloured Gaussians in space.
 #pragma once
 
+#include <cmath>
 #include <vector>
 
 namespace trainer {
@@ -28,11 +29,21 @@ constexpr int used_floats(int degree) { return (11 + 3 * coefficients(degree) + 
 inline float* values(Splat& splat) { return reinterpret_cast<float*>(&splat); }
 inline const float* values(const Splat& splat) { return reinterpret_cast<const float*>(&splat); }
 
+// Whether it can be seen at all: numbers throughout, and a rotation.
+inline bool is_sound(const Splat& splat) {
+  float size = 0, rotation = 0;
+  for (int i = 0; i < kSplatFloats; ++i) size += std::abs(values(splat)[i]);
+  for (const float q : splat.rotation) rotation += q * q;
+  return std::isfinite(size) && rotation > 1e-12f;
+}
+
 using Model = std::vector<Splat>;
 
+// One to start from.
 struct StoredModel {
   Model splats;
   int degree = 0;  // up to which its colours are known
+  bool trained = false;
 };
 
 }  // namespace trainer

@@ -14,15 +14,24 @@ constexpr float kFaint = 0.005f;
 float logit(float opacity) { return std::log(opacity / (1 - opacity)); }
 float sigmoid(float x) { return 1 / (1 + std::exp(-x)); }
 
-// One step of Adam. The rates already hold the correction for young moments.
+// Makes up for moments that are still too small because they began at 0.
+struct Correction {
+  float first, second;
+  explicit Correction(uint64_t steps)
+      : first(float(1 / (1 - std::pow(double(kMomentum), double(steps))))),
+        second(float(1 / (1 - std::pow(double(kSquareMomentum), double(steps))))) {}
+};
+
+// One step of Adam.
 FOR_EACH_CPU void adapt(float* __restrict values, float* __restrict first, float* __restrict second,
                         const float* __restrict gradient, const float* __restrict rates,
-                        float square_correction, int count) {
+                        Correction correction, int count) {
   for (int i = 0; i < count; ++i) {
     const float g = gradient[i];
     first[i] = kMomentum * first[i] + (1 - kMomentum) * g;
     second[i] = kSquareMomentum * second[i] + (1 - kSquareMomentum) * g * g;
-    values[i] -= rates[i] * first[i] / (std::sqrt(second[i] * square_correction) + 1e-15f);
+    values[i] -= rates[i] * (first[i] * correction.first) /
+                 (std::sqrt(second[i] * correction.second) + 1e-15f);
   }
 }
 
@@ -58,6 +67,7 @@ Trainer::Trainer(const Options& options, StoredModel first, float scene_size)
     : options_(options),
       scene_size_(scene_size),
       first_degree_(first.degree),
+      first_progress_(first.trained ? kCoarseShare : 0),
       random_(options.seed),
       model_(std::move(first.splats)) {
   first_moments_.resize(model_.size());
@@ -71,36 +81,42 @@ int Trainer::degree() const {
   return std::min(options_.sh_degree, std::max(first_degree_, grown));
 }
 
+double Trainer::progress() const {
+  return std::lerp(first_progress_, 1.0, double(steps_) / double(options_.total_steps));
+}
+
+// How far each value may move in this step.
+Splat Trainer::rates() const {
+  constexpr double kLeast = 1e-12;  // so that 0 holds the splats where they are
+  const double mean_fall = std::pow(
+      std::max(options_.rate_mean_end, kLeast) / std::max(options_.rate_mean, kLeast), progress());
+  const double fall = std::pow(0.1, progress());
+  Splat rates{};
+  std::ranges::fill(rates.mean, float(options_.rate_mean * mean_fall * scene_size_));
+  std::ranges::fill(rates.rotation, float(options_.rate_rotation * fall));
+  std::ranges::fill(rates.scale, float(options_.rate_scale * fall));
+  rates.opacity = float(options_.rate_opacity * fall);
+  std::ranges::fill(rates.sh, float(options_.rate_color * fall / 20));
+  std::fill_n(rates.sh, 3, float(options_.rate_color * fall));
+  return rates;
+}
+
 float Trainer::step(const Camera& camera, const Picture& photo) {
   const int degree = this->degree();
   const Image& picture = renderer_.render(model_, camera, degree);
   const float loss = compare(picture, photo, gradient_);
 
   ++steps_;
-  const double done = double(steps_) / double(options_.total_steps);
-  constexpr double kLeast = 1e-12;  // so that 0 holds the splats where they are
-  const double mean_rate = options_.rate_mean * std::pow(std::max(options_.rate_mean_end, kLeast) /
-                                                             std::max(options_.rate_mean, kLeast),
-                                                         done);
-  // Young moments are too small.
-  const double correction = 1 / (1 - std::pow(double(kMomentum), double(steps_)));
-  const float square_correction =
-      float(1 / (1 - std::pow(double(kSquareMomentum), double(steps_))));
-  const double fall = correction * std::pow(0.1, done);
-  Splat rates{};
-  std::ranges::fill(rates.mean, float(correction * mean_rate * scene_size_));
-  std::ranges::fill(rates.rotation, float(fall * options_.rate_rotation));
-  std::ranges::fill(rates.scale, float(fall * options_.rate_scale));
-  rates.opacity = float(fall * options_.rate_opacity);
-  std::ranges::fill(rates.sh, float(fall * options_.rate_color / 20));
-  std::fill_n(rates.sh, 3, float(fall * options_.rate_color));
-
+  const Splat rates = this->rates();
+  const Correction correction(steps_);
   const uint64_t random_seed = random_();
   renderer_.backward(model_, gradient_, [&](uint32_t i, const Splat& gradient, float pull) {
     pull_[i] = std::max(pull_[i], pull);
     adapt(values(model_[i]), values(first_moments_[i]), values(second_moments_[i]),
-          values(gradient), values(rates), square_correction, used_floats(degree));
-    if (options_.noise > 0) shake(model_[i], options_.noise * float(mean_rate), random_seed + i);
+          values(gradient), values(rates), correction, used_floats(degree));
+    if (options_.noise > 0) {
+      shake(model_[i], options_.noise * rates.mean[0] / scene_size_, random_seed + i);
+    }
   });
   return loss;
 }
@@ -114,7 +130,7 @@ void Trainer::refine() {
 void Trainer::remove_faint() {
   size_t kept = 0;
   for (size_t i = 0; i < model_.size(); ++i) {
-    if (!(model_[i].opacity > logit(kFaint))) continue;
+    if (model_[i].opacity < logit(kFaint) || !is_sound(model_[i])) continue;
     model_[kept] = model_[i];
     first_moments_[kept] = first_moments_[i];
     second_moments_[kept] = second_moments_[i];

@@ -9,6 +9,8 @@
 
 namespace trainer {
 
+// The first part of the training, which finds the coarse shape.
+constexpr double kCoarseShare = 0.3;
 // With its gradients, moments and pixels.
 constexpr uint64_t kBytesPerSplat = 1024;
 
@@ -25,8 +27,11 @@ class Trainer {
   const Model& model() const { return model_; }
   int degree() const;
   uint64_t steps() const { return steps_; }
+  // From 0 to 1. A model that was trained before has its coarse shape already.
+  double progress() const;
 
  private:
+  Splat rates() const;
   void remove_faint();
   void grow();
   void divide(size_t index);
@@ -34,6 +39,7 @@ class Trainer {
   const Options& options_;
   const float scene_size_;
   const int first_degree_;
+  const double first_progress_;
   uint64_t steps_ = 0;
   std::mt19937_64 random_;
   Model model_;
