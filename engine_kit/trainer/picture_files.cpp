@@ -14,7 +14,9 @@ namespace {
 using torvane::Error;
 using torvane::fail;
 
-constexpr uint64_t kMostPixels = 1 << 29;
+// A damaged header must not claim all memory.
+constexpr uint64_t kMostPixels = 1 << 28;
+constexpr char kTooLarge[] = "the picture is too large";
 
 struct Close {
   void operator()(std::FILE* file) const { std::fclose(file); }
@@ -43,6 +45,11 @@ bool read_jpeg(std::FILE* file, Pixels& pixels, JpegFailure& failure) {
   }
   jpeg_stdio_src(&jpeg, file);
   jpeg_read_header(&jpeg, TRUE);
+  if (uint64_t(jpeg.image_width) * jpeg.image_height > kMostPixels) {
+    std::memcpy(failure.text, kTooLarge, sizeof kTooLarge);
+    jpeg_destroy_decompress(&jpeg);
+    return false;
+  }
   jpeg.out_color_space = JCS_EXT_RGBA;
   jpeg_start_decompress(&jpeg);
   pixels.width = int(jpeg.output_width), pixels.height = int(jpeg.output_height);
@@ -63,7 +70,7 @@ Result<Pixels> read_png(std::FILE* file) {
   if (png_image_begin_read_from_stdio(&png, file)) {
     if (uint64_t(png.width) * png.height > kMostPixels) {
       png_image_free(&png);
-      return fail("the picture is too large");
+      return fail(kTooLarge);
     }
     pixels.has_alpha = png.format & PNG_FORMAT_FLAG_ALPHA;
     png.format = PNG_FORMAT_RGBA;
