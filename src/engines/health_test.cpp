@@ -181,7 +181,7 @@ TEST_F(Health, CasparIsTriedOnceForEachCard) {
   EXPECT_EQ(calls("colmap"), 0u);
 
   std::vector<std::string> arguments;
-  append_caspar_mapper_ba_args(arguments, {"", process::BaBackendEligibility::kCasparEligible, 1});
+  append_mapper_ba_args(arguments, {"", process::BaBackendEligibility::kCasparEligible, 1});
   EXPECT_EQ(join(arguments, " "),
             "--Mapper.ba_local_backend CERES --Mapper.ba_global_backend CASPAR "
             "--Mapper.ba_gpu_index 1 --log_level 2");

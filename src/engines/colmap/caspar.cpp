@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "base/numbers.h"
+#include "engines/colmap/arguments.h"
 #include "engines/colmap/build.h"
 #include "engines/probe.h"
 #include "platform/files.h"
@@ -151,18 +152,12 @@ void disable_caspar(uint32_t gpu_index, const Path& colmap, std::string failure)
   disabled.try_emplace(key_of(gpu_index, colmap), std::move(failure));
 }
 
-void append_caspar_mapper_ba_args(std::vector<std::string>& arguments,
-                                  const BaBackendDecision& decision) {
-  if (decision.eligibility != process::BaBackendEligibility::kCasparEligible) return;
-  arguments.insert(
-      arguments.end(),
-      {"--Mapper.ba_local_backend", "CERES", "--Mapper.ba_global_backend", "CASPAR",
-       "--Mapper.ba_gpu_index", std::to_string(decision.gpu_index), "--log_level", "2"});
-}
-
-void append_ceres_mapper_ba_args(std::vector<std::string>& arguments) {
-  arguments.insert(arguments.end(),
-                   {"--Mapper.ba_local_backend", "CERES", "--Mapper.ba_global_backend", "CERES"});
+void append_mapper_ba_args(std::vector<std::string>& arguments, const BaBackendDecision& decision) {
+  add_option(arguments, "--Mapper.ba_local_backend", "CERES");
+  add_option(arguments, "--Mapper.ba_global_backend", decision.uses_gpu() ? "CASPAR" : "CERES");
+  if (!decision.uses_gpu()) return;
+  add_option(arguments, "--Mapper.ba_gpu_index", decision.gpu_index);
+  add_option(arguments, "--log_level", 2);
 }
 
 std::optional<std::string> check_mapper_caspar_options(std::string_view help) {

@@ -11,6 +11,8 @@ struct BaBackendDecision {
   std::string reason;
   process::BaBackendEligibility eligibility = process::BaBackendEligibility::kCeres;
   uint32_t gpu_index = 0;  // with kCasparEligible
+
+  bool uses_gpu() const { return eligibility == process::BaBackendEligibility::kCasparEligible; }
 };
 
 // Tries it, once for each program and card. `gpu_index` is the card that COLMAP may use, if any;
@@ -20,10 +22,9 @@ BaBackendDecision check_caspar_capability(const std::optional<uint32_t>& gpu_ind
 // A mapper run with it has failed: the check answers "no" from now on.
 void disable_caspar(uint32_t gpu_index, const Path& colmap, std::string failure);
 
-// The mapper's options. Without the card nothing is added.
-void append_caspar_mapper_ba_args(std::vector<std::string>& arguments,
-                                  const BaBackendDecision& decision);
-void append_ceres_mapper_ba_args(std::vector<std::string>& arguments);
+// The options with which the mapper does as decided. Each of its smaller adjustments stays on the
+// processor; only the global one can go to the card.
+void append_mapper_ba_args(std::vector<std::string>& arguments, const BaBackendDecision& decision);
 
 // Why the mapper with this help text can't be told to use it, if it can't.
 std::optional<std::string> check_mapper_caspar_options(std::string_view help);

@@ -1,0 +1,143 @@
+#include "engines/colmap/progress.h"
+
+#include <algorithm>
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "engines/colmap/log_line.h"
+
+namespace torvane::engines {
+namespace {
+
+struct Count {
+  uint64_t done, total;
+};
+
+// "3/12"
+std::optional<Count> parse_count(std::string_view text) {
+  const std::vector<std::string_view> sides = split(text, '/');
+  if (sides.size() != 2) return std::nullopt;
+  const auto done = parse_number<uint64_t>(trim(sides[0]));
+  const auto total = parse_number<uint64_t>(sides[1]);
+  if (!done || !total || *done == 0 || *done > *total) return std::nullopt;
+  return Count{*done, *total};
+}
+
+// What the last brackets of the line hold, when the marker stands before them.
+std::optional<std::string_view> bracketed(std::string_view line, std::string_view marker) {
+  const size_t found = line.find(marker), open = line.rfind('['), close = line.rfind(']');
+  if (found == std::string_view::npos || open == std::string_view::npos || open < found ||
+      close == std::string_view::npos || close < open)
+    return std::nullopt;
+  return line.substr(open + 1, close - open - 1);
+}
+
+// The mapper adjusts what it has, and places no image.
+bool is_refinement(std::string_view lower) {
+  return lower.contains("retriangulation") || lower.contains("global bundle adjustment");
+}
+
+// What stands after "num_reg_frames=".
+std::optional<std::string_view> registered_frames(std::string_view line) {
+  for (std::string_view marker : {"num_reg_frames=", "num_reg_frames ="}) {
+    const size_t found = line.find(marker);
+    if (found == std::string_view::npos) continue;
+    std::string_view token = trim(line.substr(found + marker.size()));
+    token = token.substr(0, token.find(' '));
+    return token.substr(0, token.find_last_not_of("),;]") + 1);
+  }
+  return std::nullopt;
+}
+
+bool is_notable(std::string_view lower) {
+  constexpr std::string_view kWords[] = {"bundle",       "register",  "triang",         "elapsed",
+                                         "warning",      "error",     "failed",         "cannot",
+                                         "writing",      "loading",   "loop detection", "matching",
+                                         "transforming", "unable to", "aligning"};
+  return std::ranges::any_of(kWords, [&](std::string_view word) { return lower.contains(word); });
+}
+
+std::string shortened(std::string_view text) {
+  const std::string_view start = first_characters(text, 360);
+  return start.size() == text.size() ? std::string(text) : std::string(start) + "…";
+}
+
+process::StepProgress counted(Count count, std::string unit) {
+  return {.fraction = static_cast<float>(count.done) / static_cast<float>(count.total),
+          .current = count.done,
+          .total = count.total,
+          .unit = std::move(unit)};
+}
+
+std::optional<process::StepProgress> read_count(std::string_view text) {
+  for (std::string_view marker :
+       {"Processed file [", "Processed image [", "Matching image [", "Processing image [",
+        "Indexing image [", "Querying for image ", "Undistorting image ["}) {
+    const auto brackets = bracketed(text, marker);
+    const auto count = brackets ? parse_count(*brackets) : std::nullopt;
+    if (count) return counted(*count, "images");
+  }
+  // All pairs of blocks are matched, row by row: "[2/3, 1/3]". Each is told when it begins.
+  for (std::string_view marker : {"Processing block [", "Matching block ["}) {
+    const auto brackets = bracketed(text, marker);
+    const size_t comma = brackets ? brackets->find(',') : std::string_view::npos;
+    if (comma == std::string_view::npos) continue;
+    const auto row = parse_count(brackets->substr(0, comma));
+    const auto column = parse_count(brackets->substr(comma + 1));
+    if (!row || !column) continue;
+    return counted({.done = (row->done - 1) * column->total + column->done - 1,
+                    .total = row->total * column->total},
+                   "blocks");
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+std::optional<process::StepProgress> ColmapProgress::read(std::string_view line) {
+  const auto logged = parse_log_line(line);
+  auto progress = read_text(logged ? logged->message : trim(line));
+  if (!progress || !progress->fraction) return progress;
+  if (*progress->fraction < fraction_) progress->fraction.reset();
+  fraction_ = progress->fraction.value_or(fraction_);
+  return progress;
+}
+
+std::optional<process::StepProgress> ColmapProgress::read_text(std::string_view text) {
+  if (auto registration = read_registration(text)) return registration;
+  if (auto count = read_count(text)) return count;
+  if (is_notable(lower_ascii(text))) return process::StepProgress{.message = shortened(text)};
+  return std::nullopt;
+}
+
+std::optional<process::StepProgress> ColmapProgress::read_registration(std::string_view text) {
+  if (text.contains("Registering initial image pair") ||
+      text.contains("Initializing with image pair")) {
+    registered_ = 0;
+    return process::StepProgress{.message = shortened(text)};
+  }
+
+  const auto token = registered_frames(text);
+  const auto number = token ? parse_number<uint64_t>(*token) : std::nullopt;
+  if (token && (!number || (images_ != 0 && *number > images_))) return std::nullopt;
+
+  const bool refines = is_refinement(lower_ascii(text));
+  if (refines) {
+    registered_ = std::max(registered_, number.value_or(0));
+    if (registered_ == 0) return std::nullopt;
+  } else {
+    if (!number) return std::nullopt;
+    registered_ = *number;
+  }
+  process::StepProgress progress{
+      .message = refines ? shortened(text) : fmt::format("已注册 {} 张图像", registered_),
+      .current = registered_,
+      .total = images_,
+      .unit = "images"};
+  // After the last image the whole model is adjusted once more.
+  if (!refines && images_ != 0)
+    progress.fraction = static_cast<float>(registered_) / static_cast<float>(images_) * 0.9F;
+  return progress;
+}
+
+}  // namespace torvane::engines

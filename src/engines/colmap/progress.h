@@ -1,0 +1,29 @@
+// How far COLMAP is, read from the lines that it writes.
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "process/run_context.h"
+
+namespace torvane::engines {
+
+// One for each run of the program. Some steps count several times; the fraction only rises.
+class ColmapProgress {
+ public:
+  // `images`: how many the mapper was given, 0 when unknown. It tells only how many it has placed.
+  explicit ColmapProgress(uint64_t images = 0) : images_(images) {}
+
+  // What the line tells, if anything.
+  std::optional<process::StepProgress> read(std::string_view line);
+
+ private:
+  std::optional<process::StepProgress> read_text(std::string_view text);
+  std::optional<process::StepProgress> read_registration(std::string_view text);
+
+  const uint64_t images_;
+  uint64_t registered_ = 0;  // in the model that the mapper works on; it may begin another
+  float fraction_ = 0;
+};
+
+}  // namespace torvane::engines

@@ -1,0 +1,18 @@
+#include "platform/file_digest.h"
+
+#include "base/sha256.h"
+#include "platform/files.h"
+
+namespace torvane::platform {
+
+Result<FileDigest> digest_file(const Path& path, const CancelToken& cancel) {
+  const FileStatus before = TRY(link_status(path));
+  if (!before.is_regular()) return fail(Error::unsupported_path(path));
+  FileDigest digest{.size = before.size, .sha256 = TRY(sha256_file(path, cancel))};
+  const FileStatus after = TRY(link_status(path));
+  if (!after.same_file(before) || after.size != before.size || after.modified != before.modified)
+    return fail(Error::io(IoKind::kInvalidData, "changed while it was read: " + shown(path)));
+  return digest;
+}
+
+}  // namespace torvane::platform

@@ -1,0 +1,110 @@
+#include "reconstruction/mapping/first_images.h"
+
+#include "base/sqlite.h"
+#include "reconstruction/colmap/camera.h"
+#include "reconstruction/mapping/name_list.h"
+
+namespace torvane::reconstruction {
+namespace {
+
+// COLMAP numbers a pair by its images: the smaller id times this, plus the other.
+constexpr int64_t kPairBase = 2'147'483'647;
+constexpr size_t kMostCandidates = 3;
+
+struct Candidate {
+  int64_t image_id = 0;
+  bool has_focal_length = false;  // from the picture's metadata
+  std::vector<int64_t> neighbours;
+  uint64_t matches = 0;
+};
+using Candidates = std::map<int64_t, Candidate>;
+
+// The images that the mapper uses; nothing when one has a camera that nobody can judge.
+Result<std::optional<Candidates>> read_images(const SqliteDatabase& database,
+                                              const std::set<std::string, std::less<>>& listed,
+                                              const CancelToken& cancel) {
+  Candidates images;
+  auto row = TRY(
+      database.query("SELECT images.image_id,images.name,cameras.prior_focal_length,cameras.model "
+                     "FROM images JOIN cameras USING(camera_id)"));
+  while (TRY(row.next())) {
+    TRY(cancel.check());
+    if (!listed.empty() && !listed.contains(row.text(1).value_or(""))) continue;
+    const CameraModelLayout* camera =
+        find_camera_model(static_cast<int32_t>(row.integer(3).value_or(-1)));
+    if (!camera || !camera->perspective) return std::nullopt;
+    const int64_t id = row.integer(0).value_or(0);
+    if (id < 1 || id >= kPairBase) return fail("Invalid COLMAP image identifier");
+    images[id] = {.image_id = id, .has_focal_length = row.integer(2).value_or(0) != 0};
+  }
+  return images;
+}
+
+Result<> read_matches(const SqliteDatabase& database, Candidates& images,
+                      const CancelToken& cancel) {
+  auto row = TRY(database.query(
+      "SELECT pair_id,rows FROM two_view_geometries WHERE rows>=15 AND config NOT IN (0,1) "
+      "ORDER BY pair_id"));
+  while (TRY(row.next())) {
+    TRY(cancel.check());
+    const int64_t pair = row.integer(0).value_or(0);
+    const int64_t first = pair / kPairBase, second = pair % kPairBase;
+    if (first < 1 || first >= second) return fail("Invalid COLMAP image pair identifier");
+    const auto one = images.find(first), other = images.find(second);
+    if (one == images.end() || other == images.end()) continue;
+    const auto matches = static_cast<uint64_t>(row.integer(1).value_or(0));
+    for (auto& [image, neighbour] : {std::pair{&one->second, second}, {&other->second, first}}) {
+      image->neighbours.push_back(neighbour);
+      image->matches += matches;
+    }
+  }
+  return {};
+}
+
+// Each next one sees as many images as possible that none before it sees.
+std::vector<uint32_t> choose(const Candidates& images) {
+  std::vector<const Candidate*> left;
+  for (const auto& [id, image] : images)
+    if (image.matches != 0) left.push_back(&image);
+  std::ranges::stable_sort(left, [](const Candidate* a, const Candidate* b) {
+    return std::pair(a->has_focal_length, a->matches) > std::pair(b->has_focal_length, b->matches);
+  });
+
+  std::vector<uint32_t> chosen;
+  std::set<int64_t> covered;
+  const auto gain = [&](const Candidate* image) {
+    if (chosen.empty()) return std::ptrdiff_t{0};  // the first is the best by itself
+    return std::ranges::count_if(image->neighbours,
+                                 [&](int64_t id) { return !covered.contains(id); }) +
+           !covered.contains(image->image_id);
+  };
+  while (!left.empty() && chosen.size() < kMostCandidates) {
+    const auto best = std::ranges::max_element(left, {}, gain);
+    const Candidate* image = *best;
+    left.erase(best);
+    chosen.push_back(static_cast<uint32_t>(image->image_id));
+    covered.insert(image->image_id);
+    covered.insert(image->neighbours.begin(), image->neighbours.end());
+  }
+  return chosen;
+}
+
+}  // namespace
+
+Result<std::optional<FirstImages>> select_first_images(const MapperCommand& command,
+                                                       const CancelToken& cancel) {
+  std::set<std::string, std::less<>> listed;
+  if (command.image_list) {
+    const auto names = TRY(read_name_list(*command.image_list, "Mapper"));
+    listed.insert(names.begin(), names.end());
+  }
+  const auto database = TRY(SqliteDatabase::open_read_only(command.database));
+  auto images = TRY(read_images(database, listed, cancel));
+  if (!images) return std::nullopt;
+  if (!listed.empty() && images->size() != listed.size())
+    return fail("Mapper image list does not match the feature database");
+  TRY(read_matches(database, *images, cancel));
+  return FirstImages{.image_ids = choose(*images), .input_images = images->size()};
+}
+
+}  // namespace torvane::reconstruction

@@ -1,0 +1,99 @@
+#include "reconstruction/mapping/mapper_attempts.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "platform/files.h"
+
+namespace torvane::reconstruction {
+namespace {
+
+using engines::append_colmap_explanation;
+
+// An attempt after those that it has behind it, each without a history of its own.
+void flatten(const EngineFailure& failure, std::vector<EngineFailure>& flat) {
+  for (const EngineFailure& earlier : failure.previous_attempts) flatten(earlier, flat);
+  flat.push_back(failure);
+  flat.back().previous_attempts.clear();
+}
+
+// The same again on the processor can help, unless files were the trouble.
+bool may_work_on_processor(const Error& error) {
+  const EngineFailure* failure = error.engine_failure();
+  return failure && failure->failure_class != FailureClass::kMapperStorage;
+}
+
+}  // namespace
+
+Error with_previous_attempts(const Error& error, const std::vector<EngineFailure>& failures) {
+  if (failures.empty() || error.is_cancelled()) return error;
+  std::vector<EngineFailure> flat;
+  for (const EngineFailure& failure : failures) flatten(failure, flat);
+  const EngineFailure* own = error.engine_failure();
+  if (own)
+    for (const EngineFailure& failure : own->previous_attempts) flatten(failure, flat);
+  constexpr size_t kMostAttempts = 8;
+  if (flat.size() > kMostAttempts) flat.erase(flat.begin(), flat.end() - kMostAttempts);
+
+  if (own) {
+    EngineFailure failure = *own;
+    failure.previous_attempts = std::move(flat);
+    const Error engine_failed = Error::engine_failed(std::move(failure));
+    return error.context().empty() ? engine_failed : engine_failed.with_context(error.context());
+  }
+  std::vector<std::string> lines;
+  for (const EngineFailure& failure : flat)
+    lines.push_back(fmt::format("Previous Mapper geometry attempt {}: {}\n{}", lines.size() + 1,
+                                failure.termination.text(),
+                                first_characters(failure.detail, 1024)));
+  return error.with_context(join(lines, "\n"));
+}
+
+std::optional<EngineFailure> MapperAttempts::take_last_failure() {
+  if (failures_.empty()) return std::nullopt;
+  EngineFailure last = std::move(failures_.back());
+  failures_.pop_back();
+  return last;
+}
+
+Error MapperAttempts::with_history(const Error& error) const {
+  return with_previous_attempts(error, failures_);
+}
+
+Result<> MapperAttempts::run_once(const MapperCommand& command) {
+  std::vector<std::string> arguments = mapper_args(command);
+  append_mapper_ba_args(arguments, decision_);
+  return engines::run_colmap_command(step_, arguments, command.database.parent_path(), run_,
+                                     images_);
+}
+
+Result<> MapperAttempts::run_mapper(const MapperCommand& command) {
+  TRY(check_mapper_output(command));
+  const auto first = run_once(command);
+  if (first || !decision_.uses_gpu() || !may_work_on_processor(first.error())) return first;
+
+  const Error& failure = first.error();
+  log::warning("engines::colmap",
+               "Global Caspar mapper failed on GPU {}; retrying once with Ceres: {}",
+               decision_.gpu_index, failure.text());
+  append_colmap_explanation(
+      step_,
+      "Global Caspar mapper failed; resetting mapper output and retrying once with "
+      "local/global Ceres: " +
+          failure.text());
+  engines::disable_caspar(decision_.gpu_index, step_.engines.colmap,
+                          "Caspar mapper process failed; Ceres fallback activated");
+  decision_ = adjust_on_processor("Ceres retained after Caspar compatibility fallback");
+
+  const auto second = [&]() -> Result<> {
+    TRY(platform::remove_tree(command.output));
+    TRY(platform::create_folders(command.output));
+    return run_once(command);
+  }();
+  if (!second) return fail(with_previous_attempts(second.error(), {*failure.engine_failure()}));
+  append_colmap_explanation(step_,
+                            "Ceres fallback completed successfully; Caspar is disabled for this "
+                            "engine/GPU for the remainder of the application process.");
+  return {};
+}
+
+}  // namespace torvane::reconstruction

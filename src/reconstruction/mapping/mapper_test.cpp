@@ -1,0 +1,239 @@
+#include "reconstruction/mapping/mapper.h"
+
+#include "engines/pipeline_error.h"
+#include "reconstruction/mapping/first_images.h"
+#include "reconstruction/mapping/mapper_attempts.h"
+#include "reconstruction/mapping/mapper_output.h"
+#include "reconstruction/mapping/scripted_colmap.h"
+
+namespace torvane::reconstruction {
+namespace {
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+const std::string kNoModel =
+    "echo 'E20261231 13:22:43.027688 17616 sfm.cc:288] Failed to create any sparse model' >&2; "
+    "exit 1";
+
+class Mapper : public ScriptedColmap {
+ protected:
+  Mapper() {
+    // The best first images are 1, 4 and 2.
+    make_database(database, 10, {{1, 2, 100}, {1, 3, 100}, {2, 3, 100}, {4, 5, 20}, {5, 6, 14}});
+    make_model(folder / "good-10", 10);
+    make_model(folder / "good-6", 6);
+    make_model(folder / "bad-7", 7, false);
+    make_model(folder / "bad-8", 8, false);
+  }
+  // Leaves this model.
+  std::string gives(std::string_view model) const {
+    return fmt::format("cp -r {}/{} $output/0", folder.native(), model);
+  }
+  Result<> map() { return run_colmap_mapper(command, policy, step, run); }
+  // The model to go on with.
+  Path chosen() const {
+    const auto model = find_mapper_model(command.output, {});
+    EXPECT_TRUE(model) << model.error().text();
+    return model && *model ? (*model)->folder.lexically_relative(folder) : Path();
+  }
+
+  MapperCommand command{
+      .database = database, .images = folder / "pictures", .output = folder / "work/sparse"};
+  BaPolicy policy;
+};
+
+constexpr std::string_view kCeres =
+    " --Mapper.ba_local_backend CERES --Mapper.ba_global_backend CERES";
+
+TEST_F(Mapper, CommandLines) {
+  answers({gives("good-10"), "", "", ""});
+  ASSERT_TRUE(map());
+  EXPECT_THAT(command_lines(), ElementsAre("mapper --database_path work/database.db --image_path "
+                                           "pictures --output_path work/sparse" +
+                                           std::string(kCeres)));
+  EXPECT_EQ(chosen(), "work/sparse/0");
+  EXPECT_THAT(log(), HasSubstr("[Torvane] BA: Ceres CPU; no compatible Caspar GPU (or macOS CPU "
+                               "build)\nexecutable: "));
+
+  command.input_model = folder / "good-6";
+  command.keep_two_view_tracks = true;
+  ASSERT_TRUE(map());
+  EXPECT_THAT(command_lines()[0],
+              HasSubstr("--image_path pictures --input_path good-6 --Mapper.multiple_models 0 "
+                        "--output_path work/sparse --Mapper.tri_ignore_two_view_tracks 0"));
+
+  command.image_list = folder / "list.txt";
+  command.constant_cameras = folder / "cameras.txt";
+  command.fix_existing_frames = true;
+  command.refine_focal_length = command.refine_extra_params = false;
+  command.panorama = true;
+  command.more_options = {"--Mapper.num_threads", "2"};
+  ASSERT_TRUE(map());
+  const std::string line = command_lines()[0];
+  EXPECT_THAT(line, HasSubstr("--Mapper.image_list_path list.txt --Mapper.fix_existing_frames 1 "
+                              "--Mapper.ba_refine_principal_point 0 "
+                              "--Mapper.ba_refine_focal_length 0 --Mapper.ba_refine_extra_params 0 "
+                              "--Mapper.constant_camera_list_path cameras.txt "
+                              "--Mapper.init_min_tri_angle 1 --Mapper.init_max_forward_motion 1 "
+                              "--Mapper.num_threads 2"));
+  expect_known_options(line);
+}
+
+TEST_F(Mapper, TheOutputFolderHoldsNothingElse) {
+  for (const Path& output : {folder / "work", folder / "pictures/sparse", folder / "pictures/.."}) {
+    command.output = output;
+    EXPECT_EQ(map().error().detail(),
+              "Mapper output overlaps its database, source images or input model")
+        << output;
+  }
+  EXPECT_THAT(command_lines(), ElementsAre());
+}
+
+TEST_F(Mapper, OtherFirstImagesAreTriedWhenNoModelComesOut) {
+  answers({kNoModel, kNoModel, gives("bad-8"), gives("good-6")});
+  const auto mapped = map();
+  ASSERT_TRUE(mapped) << mapped.error().text();
+  const auto attempt = [](int image) {
+    return fmt::format(
+        "mapper --database_path work/database.db --image_path pictures --output_path "
+        "work/initialization-attempt-* --Mapper.init_image_id1 {} --Mapper.random_seed 0{}",
+        image, kCeres);
+  };
+  EXPECT_THAT(command_lines(), ElementsAre(testing::_, attempt(1), attempt(4), attempt(2)));
+  EXPECT_EQ(chosen(), "work/sparse/0");
+  EXPECT_THAT(log(), AllOf(HasSubstr("\n[Torvane] initialization_rejection=no_sparse_model\n"),
+                           HasSubstr("[Torvane] Initialization check 1/3: first image ID 1."),
+                           HasSubstr("Initialization check 1/3 rejected geometrically; no verified "
+                                     "candidate is available"),
+                           HasSubstr("Initialization check 2/3: "
+                                     "initialization_rejection=invalid_intrinsics\ncamera 1: "
+                                     "SIMPLE_RADIAL 640x480, parameters 5,320,240,0\n"),
+                           HasSubstr("Valid initialization adopted: 6/10 registered images.")));
+}
+
+TEST_F(Mapper, ABetterModelStandsBesideABadOne) {
+  answers({gives("bad-7"), gives("good-6"), gives("good-10")});
+  ASSERT_TRUE(map());
+  EXPECT_EQ(command_lines().size(), 3u) << "no more after a complete one";
+  EXPECT_EQ(chosen(), "work/sparse/1");
+  EXPECT_TRUE(platform::is_file(folder / "work/sparse/0/images.bin"));
+  EXPECT_THAT(log(), HasSubstr("Invalid cold Mapper intrinsics with 7/10 registered images; "
+                               "checking at most 3"));
+
+  // A model that a full disk has cut short is none.
+  const Path images = folder / "work/sparse/0/images.bin";
+  write(images, platform::read_file(images).value().substr(0, 100));
+  EXPECT_EQ(inspect_mapper_model(images.parent_path()).error().detail(),
+            "Invalid COLMAP registered-image count");
+
+  // The choice is proved each time.
+  const Path points = folder / "work/sparse/1/points3D.bin";
+  std::string bytes = platform::read_file(points).value();
+  ++bytes.back();
+  write(points, bytes);
+  EXPECT_EQ(find_mapper_model(command.output, {}).error().detail(),
+            "Selected Mapper initialization identity no longer matches");
+  write("work/sparse/kestrano-initialization-selection.json",
+        R"({"version":1,"model":"../good-10","files":[]})");
+  EXPECT_EQ(find_mapper_model(command.output, {}).error().detail(),
+            "Invalid selected Mapper initialization path");
+}
+
+TEST_F(Mapper, ACameraThatIsOffIsAcceptedWhenMostImagesFit) {
+  answers({gives("bad-8"), gives("good-10")});
+  ASSERT_TRUE(map());
+  EXPECT_EQ(command_lines().size(), 1u);
+}
+
+TEST_F(Mapper, AModelThatWasGrownIsTakenAsItIs) {
+  command.input_model = folder / "good-6";
+  answers({gives("bad-7"), kNoModel});
+  EXPECT_TRUE(map());
+  EXPECT_FALSE(map());
+  EXPECT_EQ(command_lines().size(), 2u);
+}
+
+TEST_F(Mapper, FailureTellsTheUserWhatHappenedAndTheLogTheRest) {
+  answers({kNoModel, kNoModel, kNoModel, kNoModel});
+  const auto failed = map();
+  ASSERT_FALSE(failed);
+  const EngineFailure* failure = failed.error().engine_failure();
+  ASSERT_TRUE(failure);
+  EXPECT_EQ(failure->previous_attempts.size(), 3u);
+  EXPECT_THAT(failed.error().text(), testing::StartsWith("COLMAP mapper attempt 4: exit_code"));
+  EXPECT_EQ(engines::to_safe_pipeline_error(failed.error()).message,
+            "The images could not be connected into a reconstruction.");
+  EXPECT_EQ(chosen(), "");
+
+  answers({"echo 'database is locked' >&2; exit 1"});
+  (void)command_lines();
+  const auto locked = map();
+  EXPECT_EQ(engines::to_safe_pipeline_error(locked.error()).message,
+            "The reconstruction files could not be read.");
+  EXPECT_EQ(command_lines().size(), 1u) << "another first image would not help";
+
+  answers({gives("bad-7"), gives("bad-8"), gives("bad-8"), gives("bad-7")});
+  EXPECT_THAT(map().error().detail(), HasSubstr("produced invalid camera parameters"));
+}
+
+TEST_F(Mapper, CancelEndsEveryStage) {
+  const std::string cancelled = "touch " + (folder / "started").native() + "; sleep 60";
+  for (const std::vector<std::string>& stages :
+       {std::vector{cancelled}, {kNoModel, cancelled}, {gives("bad-7"), kNoModel, cancelled}}) {
+    ASSERT_TRUE(platform::remove_tree(command.output));
+    ASSERT_TRUE(platform::remove_file(folder / "started"));
+    answers(stages);
+    process::RunContext stopped;
+    std::jthread user([&] {
+      while (!platform::path_exists(folder / "started")) std::this_thread::yield();
+      stopped.cancel.cancel();
+    });
+    const auto mapped = run_colmap_mapper(command, policy, step, stopped);
+    EXPECT_TRUE(mapped.error().is_cancelled()) << mapped.error().text();
+    EXPECT_EQ(mapped.error().context(), "");
+    EXPECT_EQ(command_lines().size(), stages.size());
+  }
+}
+
+TEST_F(Mapper, FirstImagesSeeMuchAndDifferentThings) {
+  const auto images = [&] { return select_first_images(command, {}); };
+  EXPECT_THAT((*images())->image_ids, ElementsAre(1, 4, 2));
+  EXPECT_EQ((*images())->input_images, 10u);
+  write("list.txt", "4.jpg\n5.jpg\n6.jpg\n");
+  command.image_list = folder / "list.txt";
+  EXPECT_THAT((*images())->image_ids, ElementsAre(4, 5));
+  write("list.txt", "4.jpg\nnone.jpg\n");
+  EXPECT_EQ(images().error().detail(), "Mapper image list does not match the feature database");
+
+  command.image_list.reset();
+  make_database(database, 3, {{1, 2, 100}}, /* fisheye */ 5);
+  EXPECT_EQ(images().value(), std::nullopt);
+  make_database(database, 3, {{3, 2, 100}});
+  EXPECT_EQ(images().error().detail(), "Invalid COLMAP image pair identifier");
+}
+
+TEST(PreviousAttempts, TheLastEightAreKept) {
+  const auto attempt = [](int number) {
+    return EngineFailure{.engine = PipelineEngine::kColmap,
+                         .step = "mapper",
+                         .detail = "failure " + std::to_string(number)};
+  };
+  EngineFailure nested = attempt(2);
+  nested.previous_attempts = {attempt(1)};
+  const std::vector<EngineFailure> earlier = {nested,     attempt(3), attempt(4), attempt(5),
+                                              attempt(6), attempt(7), attempt(8), attempt(9)};
+  const Error last = with_previous_attempts(Error::engine_failed(attempt(10)), earlier);
+  ASSERT_EQ(last.engine_failure()->previous_attempts.size(), 8u);
+  EXPECT_EQ(last.engine_failure()->previous_attempts[0].detail, "failure 2");
+  EXPECT_EQ(last.engine_failure()->detail, "failure 10");
+
+  const Error other = with_previous_attempts(Error::io(ENOSPC), {attempt(1)});
+  EXPECT_EQ(other.io_kind(), IoKind::kStorageFull);
+  EXPECT_EQ(other.context(), "Previous Mapper geometry attempt 1: exit_code: None\nfailure 1");
+  EXPECT_EQ(with_previous_attempts(Error::cancelled(), {attempt(1)}).context(), "");
+}
+
+}  // namespace
+}  // namespace torvane::reconstruction

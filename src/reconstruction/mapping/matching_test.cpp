@@ -1,0 +1,205 @@
+#include "reconstruction/mapping/matching.h"
+
+#include "base/sha256.h"
+#include "reconstruction/mapping/features.h"
+#include "reconstruction/mapping/retrieval.h"
+#include "reconstruction/mapping/scripted_colmap.h"
+
+namespace torvane::reconstruction {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+class FeaturesAndMatches : public ScriptedColmap {
+ protected:
+  // The only command line of a step that has to succeed.
+  std::string line_of(const Result<>& result) {
+    EXPECT_TRUE(result) << result.error().text();
+    const auto found = command_lines();
+    EXPECT_EQ(found.size(), 1u);
+    const std::string line = found.empty() ? "" : found[0];
+    expect_known_options(line);
+    return line;
+  }
+  Result<> extract(const FeatureExtraction& extraction) {
+    return run_colmap_feature_extractor(extraction, step, run);
+  }
+  const FeatureExtraction pictures{.database = database, .images = folder / "pictures"};
+};
+
+TEST_F(FeaturesAndMatches, FeatureCommandLines) {
+  EXPECT_EQ(line_of(extract(pictures)),
+            "feature_extractor --database_path work/database.db --image_path pictures "
+            "--ImageReader.camera_model SIMPLE_RADIAL --ImageReader.single_camera 1 "
+            "--FeatureExtraction.use_gpu 0");
+  FeatureExtraction full = pictures;
+  full.masks = folder / "masks";
+  full.camera_params = "500,320,240,0";
+  full.single_camera = false;
+  full.gpu = 1;
+  full.max_image_size = 2048;
+  full.max_features = 8192;
+  EXPECT_EQ(line_of(extract(full)),
+            "feature_extractor --database_path work/database.db --image_path pictures "
+            "--ImageReader.camera_model SIMPLE_RADIAL --ImageReader.camera_params 500,320,240,0 "
+            "--ImageReader.single_camera 0 --FeatureExtraction.use_gpu 1 "
+            "--FeatureExtraction.max_image_size 2048 --SiftExtraction.max_num_features 8192 "
+            "--FeatureExtraction.gpu_index 1 --ImageReader.mask_path masks");
+
+  // To a camera that is already there.
+  make_database(database, 2, {});
+  write("list.txt", "1.jpg\r\n\n2.jpg\n");
+  FeatureExtraction more = pictures;
+  more.image_list = folder / "list.txt";
+  more.existing_camera = 3;
+  EXPECT_EQ(line_of(extract(more)),
+            "feature_extractor --database_path work/database.db --image_path pictures "
+            "--image_list_path list.txt --ImageReader.existing_camera_id 3 "
+            "--FeatureExtraction.use_gpu 0");
+}
+
+TEST_F(FeaturesAndMatches, PanoramasHaveACameraOfTheirOwn) {
+  const std::string camera = R"({"version":1,"sourceSha256":"","sfmWidth":2048,"sfmHeight":1024,
+                                 "faceSize":1,"fieldOfViewDegrees":90.0})";
+  write("work/panorama-camera.json", camera);
+  FeatureExtraction extraction = pictures;
+  extraction.camera_params = "1,2,3,4";
+  EXPECT_THAT(line_of(extract(extraction)),
+              HasSubstr("--ImageReader.camera_model EQUIRECTANGULAR "
+                        "--ImageReader.camera_params 2048,1024 --ImageReader.single_camera"));
+  EXPECT_THAT(line_of(run_colmap_exhaustive_matcher({database}, step, run)),
+              StartsWith("exhaustive_matcher --database_path"));
+  write("work/panorama-camera.json", camera + "x");
+  EXPECT_EQ(extract(extraction).error().kind(), Error::Kind::kUnparsableOutput);
+  EXPECT_THAT(command_lines(), ElementsAre());
+}
+
+TEST_F(FeaturesAndMatches, PicturesThatColmapPassedOverAreNoticed) {
+  make_database(database, 8, {});
+  ASSERT_TRUE(SqliteDatabase::open_writable(database)->execute(
+      "DELETE FROM cameras WHERE 0; UPDATE images SET camera_id=9 WHERE image_id=2;"
+      "UPDATE keypoints SET data=zeroblob(47) WHERE image_id=3;"
+      "UPDATE descriptors SET cols=64 WHERE image_id=4;"
+      "UPDATE descriptors SET rows=2, data=zeroblob(256) WHERE image_id=5;"
+      "DELETE FROM keypoints WHERE image_id=6;"
+      "UPDATE keypoints SET rows=9223372036854775807 WHERE image_id=7"));
+  write("list.txt", "1.jpg\n2.jpg\n3.jpg\n4.jpg\n5.jpg\n6.jpg\n7.jpg\n8.jpg\nnone.jpg");
+  FeatureExtraction extraction = pictures;
+  extraction.image_list = folder / "list.txt";
+  const auto failed = extract(extraction);
+  const std::string text =
+      "COLMAP feature_extractor database validation failed: expected images=9, incomplete "
+      "images=7; samples=[2.jpg: camera missing; 3.jpg: features missing or invalid; 4.jpg: "
+      "features missing or invalid; 5.jpg: features missing or invalid; 6.jpg: features missing "
+      "or invalid]. Inspect the feature extraction log for skipped-image errors.";
+  EXPECT_EQ(failed.error().detail(), text);
+  EXPECT_THAT(log(), HasSubstr("[Torvane] 外部进程执行失败：" + text + "\n"));
+
+  write("list.txt", "a\nb\na\n");
+  EXPECT_EQ(extract(extraction).error().detail(),
+            "COLMAP feature_extractor image list contains duplicate names");
+  write("list.txt", "\n\r\n");
+  EXPECT_EQ(extract(extraction).error().detail(), "COLMAP feature_extractor image list is empty");
+}
+
+TEST_F(FeaturesAndMatches, MatcherCommandLines) {
+  vocabulary_tree("tree", 4, sha256_text("tree"));
+  const Matching matching{.database = database}, on_card{.database = database, .gpu = 0};
+  EXPECT_EQ(line_of(run_colmap_exhaustive_matcher(on_card, step, run)),
+            "exhaustive_matcher --database_path work/database.db --FeatureMatching.use_gpu 1 "
+            "--FeatureMatching.gpu_index 0");
+  EXPECT_EQ(line_of(run_colmap_sequential_matcher(matching, false, step, run)),
+            "sequential_matcher --database_path work/database.db --FeatureMatching.use_gpu 0 "
+            "--SequentialMatching.overlap 10 --SequentialMatching.loop_detection 0");
+  EXPECT_EQ(line_of(run_colmap_sequential_matcher(matching, true, step, run)),
+            "sequential_matcher --database_path work/database.db --FeatureMatching.use_gpu 0 "
+            "--SequentialMatching.overlap 10 --SequentialMatching.loop_detection 1 "
+            "--SequentialMatching.loop_detection_period 10 "
+            "--SequentialMatching.loop_detection_num_images 50 "
+            "--SequentialMatching.vocab_tree_path colmap/tree.bin");
+  EXPECT_EQ(line_of(run_colmap_matches_importer(matching, folder / "pairs.txt", step, run)),
+            "matches_importer --database_path work/database.db --FeatureMatching.use_gpu 0 "
+            "--match_list_path pairs.txt --match_type pairs");
+  EXPECT_EQ(line_of(run_colmap_vocab_tree_matcher(matching, folder / "list.txt", 50, step, run)),
+            "vocab_tree_matcher --database_path work/database.db --FeatureMatching.use_gpu 0 "
+            "--VocabTreeMatching.vocab_tree_path colmap/tree.bin "
+            "--VocabTreeMatching.match_list_path list.txt --VocabTreeMatching.num_images 50");
+}
+
+TEST_F(FeaturesAndMatches, AnotherColmapHasOtherOptionsOrNone) {
+  const std::string start = "[ \"$2\" != -h ] || ";
+  script(engines.colmap, start + "{ echo --SiftExtraction.use_gpu --SiftMatching.use_gpu; exit; }");
+  FeatureExtraction extraction = pictures;
+  extraction.max_image_size = 9;
+  ASSERT_TRUE(extract(extraction));
+  EXPECT_THAT(command_lines()[0],
+              HasSubstr("--SiftExtraction.use_gpu 0 --SiftExtraction.max_image_size 9"));
+  script(engines.colmap, start + "{ echo --help; exit; }");
+  EXPECT_EQ(extract(extraction).error().text(),
+            "当前引擎版本不支持安全接入：COLMAP feature_extractor 不支持已知的 SIFT GPU 参数");
+  script(engines.colmap, "exit 1");
+  EXPECT_EQ(run_colmap_exhaustive_matcher({database}, step, run).error().detail(),
+            "COLMAP exhaustive_matcher -h 退出码 1");
+}
+
+TEST_F(FeaturesAndMatches, TheVocabularyTreeIsTheOneThatCameWithTheEngine) {
+  const auto problem = [&] {
+    const auto matched = run_colmap_sequential_matcher({database}, true, step, run);
+    EXPECT_THAT(command_lines(), ElementsAre());
+    const std::string& text = matched.error().detail();
+    EXPECT_THAT(text, StartsWith("闭环检测所需的辅助文件缺失或损坏。请重新安装 Torvane，"
+                                 "或关闭自动优化后重试。\n"));
+    return text.substr(text.find('\n') + 1);
+  };
+  vocabulary_tree("tree", 5, sha256_text("tree"));
+  EXPECT_EQ(problem(), "词汇树文件大小与引擎锁不一致");
+  vocabulary_tree("trie", 4, sha256_text("tree"));
+  EXPECT_EQ(problem(), "词汇树 SHA256 与引擎锁不一致");
+  ASSERT_TRUE(platform::remove_file(folder / "colmap/tree.bin"));
+  problem();
+  run.cancel.cancel();
+  EXPECT_TRUE(run_colmap_sequential_matcher({database}, true, step, run).error().is_cancelled());
+}
+
+TEST_F(FeaturesAndMatches, SimilarSourcesAreRetrieved) {
+  vocabulary_tree("tree", 4, sha256_text("tree"));
+  answers({R"(
+echo 'image_name=s1.jpg, score=0.9'
+echo 'Querying for image q1.jpg [1/3]' >&2
+echo 'image_name=s2.jpg, score=0.41' >&2
+echo 'image_name=other.jpg, score=0.4' >&2
+echo 'image_name=s1.jpg, score=0.3' >&2
+echo 'image_name=s3.jpg, score=0.2' >&2
+echo 'Querying for image who.jpg [2/3]' >&2
+echo 'image_name=s1.jpg, score=0.9' >&2
+echo 'Querying for image q 2.jpg [3/3]' >&2
+echo 'image_name=s3.jpg, score=0.9' >&2)",
+           "echo nothing"});
+  Retrieval retrieval{.database = database,
+                      .source_images = {"s1.jpg", "s2.jpg", "s3.jpg"},
+                      .query_images = {"q1.jpg", "q 2.jpg"},
+                      .candidates_each = 2,
+                      .narrow_search = true};
+  using Pair = CandidatePair;
+  const auto pairs = retrieve_colmap_source_candidates(retrieval, step, run);
+  ASSERT_TRUE(pairs) << pairs.error().text();
+  EXPECT_THAT(*pairs, ElementsAre(Pair{"q1.jpg", "s2.jpg"}, Pair{"q1.jpg", "s1.jpg"},
+                                  Pair{"q 2.jpg", "s3.jpg"}));
+  EXPECT_THAT(command_lines(),
+              ElementsAre("vocab_tree_retriever --database_path work/database.db "
+                          "--vocab_tree_path colmap/tree.bin "
+                          "--database_image_list_path work/retrieval-source.txt "
+                          "--query_image_list_path work/retrieval-query.txt --num_images 2 "
+                          "--num_neighbors 1 --num_checks 64 --num_images_after_verification 0"));
+  EXPECT_EQ(platform::read_file(folder / "work/retrieval-query.txt"), "q1.jpg\nq 2.jpg");
+
+  EXPECT_EQ(retrieve_colmap_source_candidates(retrieval, step, run).error().detail(),
+            "COLMAP retrieval returned no verifiable source candidates");
+  retrieval.query_images.clear();
+  EXPECT_EQ(retrieve_colmap_source_candidates(retrieval, step, run)->size(), 0u);
+}
+
+}  // namespace
+}  // namespace torvane::reconstruction

@@ -1,0 +1,94 @@
+#include "reconstruction/mapping/retrieval.h"
+
+#include "base/text.h"
+#include "engines/colmap/arguments.h"
+#include "engines/colmap/vocabulary_tree.h"
+#include "platform/files.h"
+
+namespace torvane::reconstruction {
+namespace {
+
+using engines::add_option;
+
+// Reads COLMAP's answers from its lines: a query image, then its candidates.
+class Answers {
+ public:
+  explicit Answers(const Retrieval& retrieval)
+      : sources_(retrieval.source_images.begin(), retrieval.source_images.end()),
+        queries_(retrieval.query_images.begin(), retrieval.query_images.end()),
+        candidates_each_(retrieval.candidates_each) {}
+
+  void read(std::string_view line) {
+    if (line.contains("Querying for image ")) {
+      const auto query = between(line, "Querying for image ", " [");
+      const auto known = query ? queries_.find(*query) : queries_.end();
+      query_ = known == queries_.end() ? std::string_view() : *known;
+      candidates_ = 0;
+    } else if (const auto source = between(line, "image_name=", ", score=");
+               source && !query_.empty() && sources_.contains(*source) &&
+               candidates_ < candidates_each_) {
+      pairs_.push_back({std::string(query_), std::string(*source)});
+      ++candidates_;
+    }
+  }
+  std::vector<CandidatePair> take() { return std::move(pairs_); }
+
+ private:
+  static std::optional<std::string_view> between(std::string_view line, std::string_view start,
+                                                 std::string_view end) {
+    const size_t begin = line.find(start);
+    if (begin == std::string_view::npos) return std::nullopt;
+    line.remove_prefix(begin + start.size());
+    const size_t length = line.rfind(end);
+    return length == std::string_view::npos ? std::nullopt : std::optional(line.substr(0, length));
+  }
+
+  const std::set<std::string_view> sources_, queries_;
+  const uint32_t candidates_each_;
+  std::string_view query_;  // empty while COLMAP speaks of an image that nobody asked for
+  uint32_t candidates_ = 0;
+  std::vector<CandidatePair> pairs_;
+};
+
+Result<> write_list(const Path& file, const std::vector<std::string>& names) {
+  TRY(platform::remove_file(file));
+  return platform::write_new_file(file, join(names, "\n"));
+}
+
+}  // namespace
+
+Result<std::vector<CandidatePair>> retrieve_colmap_source_candidates(
+    const Retrieval& retrieval, const engines::ColmapStep& step, process::RunContext& run) {
+  if (retrieval.source_images.empty() || retrieval.query_images.empty())
+    return std::vector<CandidatePair>();
+  const Path tree = TRY(engines::verify_vocabulary_tree(step.engines, run.cancel));
+  const Path folder = retrieval.database.parent_path();
+  const Path sources = folder / "retrieval-source.txt", queries = folder / "retrieval-query.txt";
+  TRY(write_list(sources, retrieval.source_images));
+  TRY(write_list(queries, retrieval.query_images));
+
+  std::vector<std::string> arguments = {"vocab_tree_retriever"};
+  add_option(arguments, "--database_path", retrieval.database);
+  add_option(arguments, "--vocab_tree_path", tree);
+  add_option(arguments, "--database_image_list_path", sources);
+  add_option(arguments, "--query_image_list_path", queries);
+  add_option(arguments, "--num_images", retrieval.candidates_each);
+  if (retrieval.narrow_search) {
+    add_option(arguments, "--num_neighbors", 1);
+    add_option(arguments, "--num_checks", 64);
+    add_option(arguments, "--num_images_after_verification", 0);
+  }
+
+  Answers answers(retrieval);
+  engines::ColmapStep listening = step;
+  listening.observer = [&](const process::ProcessEvent& event) {
+    if (const auto* output = std::get_if<process::OutputLine>(&event)) answers.read(output->line);
+    if (step.observer) step.observer(event);
+  };
+  TRY(engines::run_colmap_command(listening, arguments, folder, run));
+  std::vector<CandidatePair> pairs = answers.take();
+  if (pairs.empty()) return fail("COLMAP retrieval returned no verifiable source candidates");
+  return pairs;
+}
+
+}  // namespace torvane::reconstruction

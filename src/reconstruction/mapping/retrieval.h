@@ -1,0 +1,27 @@
+// Which pictures of a model look like new ones? For captures too large to match everything with
+// everything.
+#pragma once
+
+#include "engines/colmap/command.h"
+
+namespace torvane::reconstruction {
+
+struct Retrieval {
+  Path database;                           // with features of all these images
+  std::vector<std::string> source_images;  // among which is searched
+  std::vector<std::string> query_images;
+  uint32_t candidates_each = 0;  // at most so many for each query image
+  bool narrow_search = false;    // faster, and less thorough
+};
+
+struct CandidatePair {
+  std::string query_image, source_image;
+  bool operator==(const CandidatePair&) const = default;
+};
+
+// In the order in which COLMAP finds them, the most similar of each query image first. None at all
+// is a failure, unless one of the lists is empty.
+Result<std::vector<CandidatePair>> retrieve_colmap_source_candidates(
+    const Retrieval& retrieval, const engines::ColmapStep& step, process::RunContext& run);
+
+}  // namespace torvane::reconstruction
