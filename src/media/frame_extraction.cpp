@@ -17,8 +17,10 @@ constexpr size_t kOutputTail = 1 << 16;
 class WorkFolder {
  public:
   static Result<WorkFolder> make(const WorkingImages& target, bool alpha) {
-    WorkFolder folder(target.frames.parent_path() /
-                      (".extraction-" + platform::random_uuid().text()));
+    constexpr std::string_view kPrefix = ".extraction-";
+    const Path parent = target.frames.parent_path();
+    platform::remove_abandoned(parent, kPrefix);
+    WorkFolder folder(parent / (std::string(kPrefix) + platform::random_uuid().text()));
     TRY(platform::create_folders(folder.images_.frames));
     if (alpha) TRY(platform::create_folders(folder.images_.masks));
     return folder;

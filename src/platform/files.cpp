@@ -277,6 +277,25 @@ Result<> remove_tree(const Path& path) {
   return {};
 }
 
+void remove_abandoned(const Path& folder, std::string_view prefix, std::string_view suffix) {
+  const Time limit = now() - std::chrono::hours(1);
+  const auto unchanged = [&](const Path& path) {
+    const auto status = link_status(path);
+    return status && status->modified < limit;
+  };
+  const auto names = list_folder(folder).value_or(std::vector<std::string>());
+  for (const std::string& name : names) {
+    if (!name.starts_with(prefix) || !name.ends_with(suffix)) continue;
+    const Path path = folder / name;
+    // A folder's own time tells only of its direct entries.
+    const auto inside = list_folder(path).value_or(std::vector<std::string>());
+    if (unchanged(path) && std::ranges::all_of(inside, [&](const std::string& entry) {
+          return unchanged(path / entry);
+        }))
+      (void)remove_tree(path);
+  }
+}
+
 Result<std::vector<std::string>> list_folder(const Path& path) {
   std::error_code error;
   std::vector<std::string> names;

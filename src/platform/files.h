@@ -109,6 +109,9 @@ Result<> create_folders(const Path& path);  // with missing parents; an existing
 Result<> remove_file(const Path& path);     // a missing file is fine
 // A folder with all it holds, links themselves and not what they lead to; missing is fine.
 Result<> remove_tree(const Path& path);
+// Removes what a killed program has left in a folder: entries whose names begin and end so, and in
+// which nothing has changed for an hour. Failures are no harm.
+void remove_abandoned(const Path& folder, std::string_view prefix, std::string_view suffix = "");
 // The names in a folder, ordered by bytes.
 Result<std::vector<std::string>> list_folder(const Path& path);
 // Absolute, links resolved.

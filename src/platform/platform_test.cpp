@@ -73,6 +73,21 @@ TEST_F(Files, RemovingATreeLeavesWhatItsLinksLeadTo) {
   EXPECT_EQ(create_folders(kept / "x").error().io_kind(), IoKind::kAlreadyExists);
 }
 
+TEST_F(Files, OnlyWhatNobodyWorksOnIsAbandoned) {
+  for (const char* name : {"old", "busy"})
+    ASSERT_TRUE(create_folders(folder / ("." + std::string(name)) / "inner"));
+  const auto age = [&](const Path& path) {
+    std::filesystem::last_write_time(
+        path, std::filesystem::file_time_type::clock::now() - std::chrono::hours(2));
+  };
+  age(folder / ".old/inner");
+  age(folder / ".old");
+  age(folder / ".busy");
+  age(write("kept"));
+  remove_abandoned(folder, ".");
+  EXPECT_EQ(*list_folder(folder), (std::vector<std::string>{".busy", "kept"}));
+}
+
 TEST_F(Files, LocksHoldAcrossProcessesAndEndWithThem) {
   const Path path = write("lock", "content");
   int ready[2];

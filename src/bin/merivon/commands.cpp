@@ -110,12 +110,17 @@ Result<> extract_video(const Extract& extract, const Console& console) {
 
 Result<> run_command(const Extract& extract, const Console& console) {
   TRY(policy_from_args(extract.policy));
-  return platform::is_folder(extract.input) ? extract_images(extract, console)
-                                            : extract_video(extract, console);
+  const Result<> extracted = platform::is_folder(extract.input) ? extract_images(extract, console)
+                                                                : extract_video(extract, console);
+  if (extracted) return {};
+  return fail(extracted.error().with_io_context("output=" + shown(extract.output)));
 }
 
 Result<> run_command(const Generate& generate, const Console&) {
   TRY(policy_from_args(generate.policy));
+  if (generate.colmap_model) return fail(Error::of(Error::Kind::kColmapDisabled));
+  if (generate.input.empty() && !generate.input_manifest)
+    return fail(Error::of(Error::Kind::kUnsupportedInput));
   return fail(
       "merivon generate is not available in this version yet; health, probe, plan and "
       "extract are");

@@ -177,6 +177,17 @@ TEST_F(Merivon, ExtractsFrames) {
             "找不到本地处理引擎：" + (folder / "none/ffmpeg/ffprobe").native() + "\n");
 }
 
+TEST_F(Merivon, RefusesWhatItCannotGenerate) {
+  EXPECT_EQ(merivon({"generate"}).errors,
+            "不支持所选文件或文件夹，请选择当前入口支持的文件类型。\n");
+  EXPECT_EQ(merivon({"generate", "--colmap-model", "a", "--images", "b"}).errors,
+            "暂不支持导入 COLMAP 文件或文件夹。\n");
+  const Outcome later = merivon({"generate", "a.mp4"});
+  EXPECT_EQ(later.status, 1);
+  EXPECT_EQ(later.output, "");
+  EXPECT_THAT(later.errors, HasSubstr("not available in this version"));
+}
+
 TEST_F(Merivon, StopsWithItsEngines) {
   // An engine that never ends by itself and tells who it is.
   const Path engine = folder / "engines/ffmpeg/ffprobe";

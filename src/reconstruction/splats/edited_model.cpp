@@ -8,17 +8,6 @@ namespace {
 
 constexpr std::string_view kPrefix = ".edit-", kSuffix = ".ply.tmp";
 
-// What a killed program has left behind: nothing was written to it for an hour.
-void remove_abandoned(const Path& folder) {
-  const auto names = platform::list_folder(folder).value_or(std::vector<std::string>());
-  for (const std::string& name : names) {
-    if (!name.starts_with(kPrefix) || !name.ends_with(kSuffix)) continue;
-    const auto status = platform::link_status(folder / name);
-    if (status && status->is_regular() && status->modified < now() - std::chrono::hours(1))
-      (void)platform::remove_file(folder / name);
-  }
-}
-
 Result<ModelFile> install(const Path& temporary, const Path& target, uint64_t expected_count,
                           const CancelToken& cancel) {
   const TrainerOutput written = TRY(check_brush_output_ply(temporary));
@@ -46,7 +35,7 @@ Result<ModelFile> write_edited_model(const Path& source, const Path& target,
   };
 
   const Path folder = target.parent_path();
-  remove_abandoned(folder);
+  platform::remove_abandoned(folder, kPrefix, kSuffix);
   const Path temporary =
       folder / fmt::format("{}{}{}", kPrefix, platform::random_uuid().text(), kSuffix);
   TRY(view.write_new(temporary, cancel, writing));
