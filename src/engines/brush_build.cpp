@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <mutex>
 
-#include "base/sha256.h"
 #include "base/text.h"
 #include "engines/engine_manifest.h"
+#include "platform/file_digest.h"
 #include "platform/files.h"
 
 namespace torvane::engines {
@@ -28,7 +28,7 @@ Result<std::string> digest_of(const Path& program) {
   const platform::FileStatus status = TRY(platform::file_status(path));
   std::lock_guard lock(last_digest_mutex);
   if (!last_digest || !last_digest->is_of(path, status))
-    last_digest = Digest{path, status, TRY(sha256_file(path))};
+    last_digest = Digest{path, status, TRY(platform::digest_file(path, {})).sha256};
   return last_digest->sha256;
 }
 

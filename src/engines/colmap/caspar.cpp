@@ -4,7 +4,7 @@
 #include <mutex>
 
 #include "base/numbers.h"
-#include "engines/colmap/arguments.h"
+#include "engines/arguments.h"
 #include "engines/colmap/build.h"
 #include "engines/probe.h"
 #include "platform/files.h"

@@ -5,6 +5,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "engines/colmap/log_line.h"
+#include "engines/engine_message.h"
 
 namespace torvane::engines {
 namespace {
@@ -47,19 +48,6 @@ std::optional<std::string_view> registered_frames(std::string_view line) {
     return token.substr(0, token.find_last_not_of("),;]") + 1);
   }
   return std::nullopt;
-}
-
-bool is_notable(std::string_view lower) {
-  constexpr std::string_view kWords[] = {"bundle",       "register",  "triang",         "elapsed",
-                                         "warning",      "error",     "failed",         "cannot",
-                                         "writing",      "loading",   "loop detection", "matching",
-                                         "transforming", "unable to", "aligning"};
-  return std::ranges::any_of(kWords, [&](std::string_view word) { return lower.contains(word); });
-}
-
-std::string shortened(std::string_view text) {
-  const std::string_view start = first_characters(text, 360);
-  return start.size() == text.size() ? std::string(text) : std::string(start) + "…";
 }
 
 process::StepProgress counted(Count count, std::string unit) {
@@ -106,7 +94,7 @@ std::optional<process::StepProgress> ColmapProgress::read(std::string_view line)
 std::optional<process::StepProgress> ColmapProgress::read_text(std::string_view text) {
   if (auto registration = read_registration(text)) return registration;
   if (auto count = read_count(text)) return count;
-  if (is_notable(lower_ascii(text))) return process::StepProgress{.message = shortened(text)};
+  if (is_notable_line(text)) return process::StepProgress{.message = engine_message(text)};
   return std::nullopt;
 }
 
@@ -114,7 +102,7 @@ std::optional<process::StepProgress> ColmapProgress::read_registration(std::stri
   if (text.contains("Registering initial image pair") ||
       text.contains("Initializing with image pair")) {
     registered_ = 0;
-    return process::StepProgress{.message = shortened(text)};
+    return process::StepProgress{.message = engine_message(text)};
   }
 
   const auto token = registered_frames(text);
@@ -130,7 +118,7 @@ std::optional<process::StepProgress> ColmapProgress::read_registration(std::stri
     registered_ = *number;
   }
   process::StepProgress progress{
-      .message = refines ? shortened(text) : fmt::format("已注册 {} 张图像", registered_),
+      .message = refines ? engine_message(text) : fmt::format("已注册 {} 张图像", registered_),
       .current = registered_,
       .total = images_,
       .unit = "images"};

@@ -1,6 +1,6 @@
 #include "reconstruction/mapping/features.h"
 
-#include "engines/colmap/arguments.h"
+#include "engines/arguments.h"
 #include "json/json.h"
 #include "media/panorama_records.h"
 #include "platform/files.h"

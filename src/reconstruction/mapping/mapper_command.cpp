@@ -1,6 +1,6 @@
 #include "reconstruction/mapping/mapper_command.h"
 
-#include "engines/colmap/arguments.h"
+#include "engines/arguments.h"
 #include "platform/files.h"
 
 namespace torvane::reconstruction {

@@ -1,6 +1,6 @@
 #include "reconstruction/mapping/matching.h"
 
-#include "engines/colmap/arguments.h"
+#include "engines/arguments.h"
 #include "engines/colmap/vocabulary_tree.h"
 
 namespace torvane::reconstruction {

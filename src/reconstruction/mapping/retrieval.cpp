@@ -1,7 +1,7 @@
 #include "reconstruction/mapping/retrieval.h"
 
 #include "base/text.h"
-#include "engines/colmap/arguments.h"
+#include "engines/arguments.h"
 #include "engines/colmap/vocabulary_tree.h"
 #include "platform/files.h"
 
