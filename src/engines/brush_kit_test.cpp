@@ -64,6 +64,9 @@ TEST(BrushKit, ADatasetBecomesAModel) {
   const platform::TemporaryFolder temporary;
   const Path folder = temporary.path();
   make_dataset(folder / "dataset");
+  const EnginePaths engines = resolve_engine_dir();
+  const auto cards = detect_gpu_adapters(engines, true, {});
+  ASSERT_TRUE(cards) << cards.error().text();
   process::RunContext run;
   float fraction = 0;
   std::vector<std::string> messages;
@@ -76,10 +79,11 @@ TEST(BrushKit, ADatasetBecomesAModel) {
   };
 
   const auto model = run_trainer(
-      {.engines = resolve_engine_dir(), .log = folder / "logs/brush.log"},
+      {.engines = engines, .log = folder / "logs/brush.log"},
       {.dataset = folder / "dataset",
        .export_folder = folder / "export",
-       .preset = {.total_steps = 60, .max_resolution = 32, .refine_every = 20, .max_splats = 60}},
+       .preset = {.total_steps = 60, .max_resolution = 32, .refine_every = 20, .max_splats = 60},
+       .gpu = {.brush_device = "IntegratedGpu(0)", .name = cards->devices[0].name}},
       run);
 
   ASSERT_TRUE(model) << model.error().text();
