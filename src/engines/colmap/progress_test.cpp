@@ -1,5 +1,7 @@
 #include "engines/colmap/progress.h"
 
+#include <gmock/gmock.h>
+
 #include "base/text.h"
 #include "platform/files.h"
 
@@ -53,6 +55,31 @@ TEST(ColmapProgress, FollowsTheMapper) {
   EXPECT_FLOAT_EQ(read("Registering image #3 (num_reg_frames=100)").fraction.value(), 0.45F);
   // Without the number of images there is a count, but no fraction.
   EXPECT_FALSE(ColmapProgress().read("num_reg_frames=5")->fraction);
+}
+
+TEST(ColmapProgress, OfARealRunRises) {
+  constexpr std::string_view kLog =
+      R"(I20261231 13:22:42.543637 17589 incremental_pipeline.cc:348] Loading database
+I20261231 13:22:42.546563 17589 database_cache.cc:245]  12 in 0.002s (connected 12, loaded 12)
+I20261231 13:22:42.548460 17589 incremental_pipeline.cc:460] Finding good initial image pair
+I20261231 13:22:42.559092 17589 incremental_pipeline.cc:484] Registering initial image pair #2 and #4
+I20261231 13:22:42.559928 17589 incremental_pipeline.cc:502] Global bundle adjustment
+I20261231 13:22:42.572423 17589 incremental_pipeline.cc:607] Registering image #7 (num_reg_frames=2)
+I20261231 13:22:42.572451 17589 incremental_pipeline.cc:610] => Image sees 79 / 215 points
+I20261231 13:22:42.580029 17589 incremental_pipeline.cc:87] Retriangulation and Global bundle adjustment
+I20261231 13:22:42.655225 17589 incremental_pipeline.cc:607] Registering image #1 (num_reg_frames=11)
+I20261231 13:22:42.665867 17589 incremental_pipeline.cc:793] Keeping successful reconstruction
+I20261231 13:22:42.666754 17589 timer.cc:90] Elapsed time: 0.002 [minutes])";
+  ColmapProgress progress(12);
+  std::vector<std::string> news;
+  for (std::string_view line : lines(kLog))
+    if (const auto told = progress.read(line))
+      news.push_back(fmt::format("{:.2f} {}", told->fraction.value_or(-1), told->message));
+  EXPECT_THAT(news, testing::ElementsAre(
+                        "-1.00 Loading database", "-1.00 Registering initial image pair #2 and #4",
+                        "-1.00 Global bundle adjustment", "0.15 已注册 2 张图像",
+                        "-1.00 Retriangulation and Global bundle adjustment",
+                        "0.82 已注册 11 张图像", "-1.00 Elapsed time: 0.002 [minutes]"));
 }
 
 TEST(ColmapProgress, PassesOnWhatIsWorthShowing) {

@@ -30,11 +30,10 @@ std::vector<std::string> mapper_args(const MapperCommand& command) {
   add_option(arguments, "--output_path", command.output);
   if (command.keep_two_view_tracks)
     add_option(arguments, "--Mapper.tri_ignore_two_view_tracks", false);
-  if (command.image_list) {
-    add_option(arguments, "--Mapper.image_list_path", command.image_list);
+  add_option(arguments, "--Mapper.image_list_path", command.image_list);
+  if (command.image_list || command.fix_existing_frames)
     add_option(arguments, "--Mapper.fix_existing_frames", command.fix_existing_frames);
-    add_option(arguments, "--Mapper.ba_refine_principal_point", false);
-  }
+  if (command.image_list) add_option(arguments, "--Mapper.ba_refine_principal_point", false);
   if (!command.refine_focal_length) add_option(arguments, "--Mapper.ba_refine_focal_length", false);
   if (!command.refine_extra_params) add_option(arguments, "--Mapper.ba_refine_extra_params", false);
   add_option(arguments, "--Mapper.constant_camera_list_path", command.constant_cameras);

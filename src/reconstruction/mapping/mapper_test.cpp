@@ -13,9 +13,12 @@ using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
+// As COLMAP ends when images don't fit together, with its colours.
 const std::string kNoModel =
-    "echo 'E20261231 13:22:43.027688 17616 sfm.cc:288] Failed to create any sparse model' >&2; "
-    "exit 1";
+    "printf '\\033[0;33mW20261231 13:22:43.027611 17616 incremental_pipeline.cc:385] No images "
+    "with "
+    "matches\\n\\033[m\\033[0;31mE20261231 13:22:43.027688 17616 sfm.cc:288] Failed to create any "
+    "sparse model\\n\\033[m' >&2; exit 1";
 
 class Mapper : public ScriptedColmap {
  protected:
@@ -178,22 +181,17 @@ TEST_F(Mapper, FailureTellsTheUserWhatHappenedAndTheLogTheRest) {
   EXPECT_THAT(map().error().detail(), HasSubstr("produced invalid camera parameters"));
 }
 
-TEST_F(Mapper, CancelEndsEveryStage) {
-  const std::string cancelled = "touch " + (folder / "started").native() + "; sleep 60";
-  for (const std::vector<std::string>& stages :
-       {std::vector{cancelled}, {kNoModel, cancelled}, {gives("bad-7"), kNoModel, cancelled}}) {
+TEST_F(Mapper, CancelEndsEveryAttempt) {
+  for (const std::vector<std::string>& runs :
+       {std::vector{waits()}, {kNoModel, waits()}, {gives("bad-7"), kNoModel, waits()}}) {
     ASSERT_TRUE(platform::remove_tree(command.output));
-    ASSERT_TRUE(platform::remove_file(folder / "started"));
-    answers(stages);
-    process::RunContext stopped;
-    std::jthread user([&] {
-      while (!platform::path_exists(folder / "started")) std::this_thread::yield();
-      stopped.cancel.cancel();
+    answers(runs);
+    const Error error = cancelled_while_waiting([&](process::RunContext& stopped) {
+      return run_colmap_mapper(command, policy, step, stopped);
     });
-    const auto mapped = run_colmap_mapper(command, policy, step, stopped);
-    EXPECT_TRUE(mapped.error().is_cancelled()) << mapped.error().text();
-    EXPECT_EQ(mapped.error().context(), "");
-    EXPECT_EQ(command_lines().size(), stages.size());
+    EXPECT_TRUE(error.is_cancelled()) << error.text();
+    EXPECT_EQ(error.context(), "");
+    EXPECT_EQ(command_lines().size(), runs.size());
   }
 }
 

@@ -128,6 +128,20 @@ TEST_F(FeaturesAndMatches, MatcherCommandLines) {
             "--VocabTreeMatching.match_list_path list.txt --VocabTreeMatching.num_images 50");
 }
 
+TEST_F(FeaturesAndMatches, CancelEndsThem) {
+  answers({waits(), waits()});
+  for (const std::function<Result<>(process::RunContext&)>& work :
+       {std::function([&](process::RunContext& stopped) {
+          return run_colmap_feature_extractor(pictures, step, stopped);
+        }),
+        std::function([&](process::RunContext& stopped) {
+          return run_colmap_exhaustive_matcher({database}, step, stopped);
+        })})
+    EXPECT_TRUE(cancelled_while_waiting(work).is_cancelled());
+  EXPECT_EQ(command_lines().size(), 2u);
+  EXPECT_THAT(log(), HasSubstr("cancelled after "));
+}
+
 TEST_F(FeaturesAndMatches, AnotherColmapHasOtherOptionsOrNone) {
   const std::string start = "[ \"$2\" != -h ] || ";
   script(engines.colmap, start + "{ echo --SiftExtraction.use_gpu --SiftMatching.use_gpu; exit; }");

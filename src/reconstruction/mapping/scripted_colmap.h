@@ -36,6 +36,20 @@ run=$(cat {}/run); echo $((run + 1)) > {}/run
     for (size_t i = 0; i < scripts.size(); ++i) write("run-" + std::to_string(i), scripts[i]);
   }
 
+  // The user cancels as soon as a run with this answer has begun.
+  std::string waits() const { return "touch " + (folder / "begun").native() + "; sleep 60"; }
+  Error cancelled_while_waiting(const std::function<Result<>(process::RunContext&)>& work) {
+    EXPECT_TRUE(platform::remove_file(folder / "begun"));
+    process::RunContext stopped;
+    std::jthread user([&](const std::stop_token& ended) {
+      while (!platform::path_exists(folder / "begun") && !ended.stop_requested())
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      stopped.cancel.cancel();
+    });
+    const auto result = work(stopped);
+    return result ? Error::message("not cancelled") : result.error();
+  }
+
   // The command lines since the last question, without those for help. The folder's name is left
   // out of paths, and what is different each time is "*".
   std::vector<std::string> command_lines() {
