@@ -115,7 +115,7 @@ class Validator {
   Result<ValidatedColmapInput> validate(ColmapInput input) {
     const auto expected = std::exchange(input.identity, std::nullopt);
     const std::scoped_lock lock(mutex_);
-    if (const Remembered* known = TRY(find_unchanged(input))) {
+    if (const Remembered* known = find_unchanged(input)) {
       if (expected && *expected != known->result.identity) return input_changed();
       return known->result;
     }
@@ -125,10 +125,11 @@ class Validator {
   }
 
  private:
-  Result<const Remembered*> find_unchanged(const ColmapInput& input) const {
+  // Null also when pictures are gone that the model named then: it may name others now.
+  const Remembered* find_unchanged(const ColmapInput& input) const {
     const auto known = std::ranges::find(memory_, input, &Remembered::input);
     if (known == memory_.end()) return nullptr;
-    const auto now = TRY(fingerprint_colmap_input(input, known->result.image_names));
+    const auto now = fingerprint_colmap_input(input, known->result.image_names);
     return now == known->fingerprint ? &*known : nullptr;
   }
 

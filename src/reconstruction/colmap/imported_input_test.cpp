@@ -78,10 +78,16 @@ TEST_F(ImportedInputTest, NeedsCamerasThatTheTrainerKnows) {
 TEST_F(ImportedInputTest, NeedsEveryPicture) {
   ColmapSparseModel model = small_scene();
   write_input(model);
+  EXPECT_TRUE(validate_reusable_colmap_input(input));
   write("images/right.jpg", media::fixtures::jpeg({640, 481}));
   EXPECT_EQ(failure(validate_reusable_colmap_input(input)), kMismatch) << "size";
   ASSERT_TRUE(platform::remove_file(folder / "images/right.jpg"));
   EXPECT_TRUE(validate_reusable_colmap_input(input).error().is_not_found());
+
+  model.images[1].name = "another.jpg";
+  write_input(model);
+  ASSERT_TRUE(platform::remove_file(folder / "images/right.jpg"));
+  EXPECT_EQ(validate_reusable_colmap_input(input)->image_names[1], "another.jpg");
 
   model.images.pop_back();
   model.images[0].observations = {};
