@@ -160,8 +160,10 @@ Result<VideoProbe> probe_media(const EnginePaths& engines, const Path& video,
   if (!output.success()) return fail(failed_run(output, engines.ffprobe));
 
   auto info = validate_video_info(output.standard_output);
-  if (info)
-    return VideoProbe{*std::move(info), TRY(json::read<json::Value>(output.standard_output))};
+  if (info) {
+    auto document = TRY(json::read<json::Value>(output.standard_output));
+    return VideoProbe{*std::move(info), std::move(document)};
+  }
   if (info.error().kind() != Error::Kind::kUnparsableOutput) return fail(info.error());
   return fail(info.error().with_context(
       fmt::format("ffprobe_output=invalid_json\nstdout_bytes={}\nstdout_complete=true\n{}",

@@ -48,9 +48,11 @@ Result<std::vector<PngChunk>> read_chunks(SegmentReader& reader, PictureSize siz
     if (chunk.type == png_type("IHDR")) return invalid();
     if (chunk.type == png_type("IDAT")) has_pixels = true;
     if (chunk.type == png_type("eXIf")) {
-      kept.push_back({.type = "eXIf", .data = TRY(checked_data(reader, chunk))});
+      std::string data = TRY(checked_data(reader, chunk));
+      kept.push_back({.type = "eXIf", .data = std::move(data)});
     } else if (TRY(is_xmp(reader, chunk))) {
-      kept.push_back({.type = "iTXt", .data = TRY(checked_data(reader, chunk))});
+      std::string data = TRY(checked_data(reader, chunk));
+      kept.push_back({.type = "iTXt", .data = std::move(data)});
     } else if (chunk.last) {
       const uint64_t end = chunk.offset + 4;
       if (chunk.size != 0 || !has_pixels || end != reader.file_status().size) return invalid();

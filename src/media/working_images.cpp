@@ -108,8 +108,9 @@ Path mask_path(const Path& masks, const Path& frame) {
 Result<VerifiedImages> match_saved_image_names(const WorkingImages& images, uint64_t expected_count,
                                                bool masks_expected, const CancelToken& cancel) {
   TRY(check_preparation_policy(images.preparation_policy));
-  const Listing listing{.frames = TRY(list_prepared(images.frames, images.prefix)),
-                        .colmap_images = TRY(list_prepared(images.colmap_images, images.prefix))};
+  Listing listing;
+  listing.frames = TRY(list_prepared(images.frames, images.prefix));
+  listing.colmap_images = TRY(list_prepared(images.colmap_images, images.prefix));
   const bool has_policy = images.preparation_policy.has_value();
   TRY(has_policy ? check_saved_names(listing, expected_count)
                  : check_sequence(listing, expected_count));

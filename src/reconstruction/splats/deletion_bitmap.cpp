@@ -100,9 +100,10 @@ Result<std::string> read_deletion_bitmap(const Path& project, const GaussianEdit
 
 Result<Path> write_deletion_bitmap(const Path& project, uint64_t revision, uint64_t splat_count,
                                    std::string_view bitmap) {
+  const uint64_t deleted_count = TRY(validate_deletion_bitmap(bitmap, splat_count));
   const Header header{.revision = revision,
                       .splat_count = splat_count,
-                      .deleted_count = TRY(validate_deletion_bitmap(bitmap, splat_count)),
+                      .deleted_count = deleted_count,
                       .bitmap_size = bitmap.size()};
   TRY(platform::create_folders(edits_folder(project)));
   const Path path = deletion_bitmap_path(project, revision);

@@ -24,9 +24,9 @@ Result<ModelFile> write_html_viewer_export(const HtmlExport& request, const Rend
     return fail(std::move(written).error());
   }
   progress.report("completed", 100);
-  return ModelFile{.path = request.destination,
-                   .file_size = TRY(platform::file_status(request.destination)).size,
-                   .splat_count = view.splat_count()};
+  const uint64_t file_size = TRY(platform::file_status(request.destination)).size;
+  return ModelFile{
+      .path = request.destination, .file_size = file_size, .splat_count = view.splat_count()};
 }
 
 }  // namespace torvane::reconstruction
