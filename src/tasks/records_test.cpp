@@ -1,4 +1,5 @@
 #include "json/record_cases.h"
+#include "tasks/generation_requests.h"
 #include "tasks/log_request.h"
 #include "tasks/pipeline_result.h"
 #include "tasks/task_record.h"
@@ -204,6 +205,47 @@ TEST(TaskRecords, LogRequests) {
        "`tail_lines`, `max_bytes`"},
       {R"({"tail_lines": 10.5})", "invalid type"},
       {R"({"sources": "brush"})", "invalid type, expected an array"},
+  });
+}
+
+TEST(TaskRecords, GenerationRequests) {
+  constexpr std::string_view inputs = R"({"mode": "materials", "items": []})";
+  check_record<InspectRequest>({
+      {R"({"input_path": "/a.mp4", "quality": "fast", "generation_policy": null})",
+       R"({"input_path": "/a.mp4", "quality": "fast", "generation_policy": null,
+           "source_project_id": null})"},
+      {R"({"input_path": "/a.mp4"})", "missing field `quality`"},
+      {R"({"input_path": "/a.mp4", "quality": "fast", "source_project_id": "x"})",
+       "UUID parsing failed: "},
+  });
+  check_record<Request>({
+      {fmt::format(R"({{"quality": "fast", "inputs": {}}})", inputs),
+       fmt::format(R"({{"inputs": {}, "quality": "fast", "generation_policy": null,
+                        "source_project_id": null}})",
+                   inputs)},
+  });
+  check_record<Create>({
+      {fmt::format(R"({{"inputs": {}, "quality": "high", "client_request_id": "r",
+                        "answers": {{"inputs": {{"a": {{"image_order": "exhaustive"}}}}}}}})",
+                   inputs),
+       fmt::format(R"({{"inputs": {}, "quality": "high", "client_request_id": "r",
+                        "generation_policy": null, "source_project_id": null,
+                        "preflight_id": null, "input_source_identity": null,
+                        "answers": {{"inputs": {{"a": {{
+                          "input_projection": null, "small_images": null,
+                          "image_order": "exhaustive", "camera_relation": null}}}},
+                          "model_condition": null}},
+                        "gpu_selection": null}})",
+                   inputs)},
+      {R"({"answers": null})", "invalid type"},
+      {R"({"answers": {"inputs": {"a": {"model_condition": "good"}}}})",
+       "unknown field `model_condition`"},
+  });
+  check_record<Answers>({
+      {R"({"small_images": true, "model_condition": "good"})",
+       R"({"input_projection": null, "small_images": true, "image_order": null,
+           "model_condition": "good", "camera_relation": null})"},
+      {R"({"inputs": {}})", "unknown field `inputs`"},
   });
 }
 

@@ -4,6 +4,11 @@
 
 namespace torvane::pipeline {
 
+JSON_RECORD(InputAnalysis, required("inputType", &InputAnalysis::input_type),
+            nullable("video", &InputAnalysis::video),
+            nullable("imageSequence", &InputAnalysis::image_sequence),
+            nullable("projectionDetection", &InputAnalysis::projection_detection));
+
 JSON_RECORD(MaterialAnalysis, required("id", &MaterialAnalysis::id),
             required("identity", &MaterialAnalysis::identity),
             nullable("legacyIdentity", &MaterialAnalysis::legacy_identity),

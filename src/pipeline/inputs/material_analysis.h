@@ -1,4 +1,5 @@
-// What was found in a capture before it is used: shown to the user and to agents, who choose by it.
+// What was found in captures before they are used: shown to the user and to agents, who choose by
+// it.
 #pragma once
 
 #include <array>
@@ -14,6 +15,17 @@
 
 namespace torvane::pipeline {
 
+// A single video or folder of photos. The pages keep it and hand it back for planning.
+struct InputAnalysis {
+  ProjectInputType input_type = ProjectInputType::kVideo;
+  std::optional<engines::VideoInfo> video;
+  std::optional<media::ImageSequenceInfo> image_sequence;
+  std::optional<media::ProjectionDetection> projection_detection;
+
+  static const json::Type& json();
+};
+
+// One of several captures.
 struct MaterialAnalysis {
   std::string id;                              // as the request names it
   std::string identity;                        // of the files

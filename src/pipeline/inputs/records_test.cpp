@@ -47,6 +47,10 @@ TEST(InputRecords, MaterialAnalyses) {
       "requiresChoice": false, "supportedErp": false, "reason": "", "previewJpeg": []},
     "plan": null})";
   check_record<MaterialAnalysis>({{photos, photos}});
+  check_record<InputAnalysis>({{R"({"inputType": "images"})",
+                                R"({"inputType": "images", "video": null, "imageSequence": null,
+                                    "projectionDetection": null})"},
+                               {R"({"video": null})", "missing field `inputType`"}});
 }
 
 }  // namespace

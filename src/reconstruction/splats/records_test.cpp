@@ -5,6 +5,7 @@
 
 #include "json/json.h"
 #include "reconstruction/splats/editing.h"
+#include "reconstruction/splats/export_format.h"
 #include "reconstruction/splats/identity.h"
 #include "reconstruction/splats/transform.h"
 
@@ -37,6 +38,9 @@ TEST(SplatRecords, Transform) {
        {R"({"position":[0,1,2],"p":[0,1,2],"rotation":[0,0,0],"scale":1})",
         "duplicate field `position`"},
        {R"({"position":[0,0,0],"rotation":[0,0,0]})", "missing field `scale`"}});
+  check<Adjustment>(
+      {{R"({"center":[1,2,3],"scale":0.5})", R"({"center":[1.0,2.0,3.0],"scale":0.5})"},
+       {R"({"center":[1,2],"scale":0.5})", "invalid length"}});
 }
 
 TEST(SplatRecords, Editing) {

@@ -1,0 +1,82 @@
+// What an agent says when it asks about a generation and when it starts one. A member that a record
+// doesn't know is refused: a misspelt answer must not count as none.
+#pragma once
+
+#include "pipeline/inputs/generation_inputs.h"
+#include "pipeline/state/reshoot_recipe.h"
+#include "presets/generation_policy.h"
+#include "process/hardware.h"
+
+namespace torvane::tasks {
+
+// The user's answers to the questions that an inspection has raised about one capture.
+struct SourceAnswers {
+  std::optional<VideoProjection> input_projection;
+  std::optional<bool> small_images;  // so few are enough
+  std::optional<ImageMatchingStrategy> image_order;
+  std::optional<CameraRelation> camera_relation;
+
+  bool operator==(const SourceAnswers&) const = default;
+  static const json::Type& json();
+};
+
+// All answers for several captures.
+struct MaterialAnswers {
+  std::map<std::string, SourceAnswers> inputs;  // by the id of the material
+  std::optional<pipeline::ModelCondition> model_condition;
+
+  bool operator==(const MaterialAnswers&) const = default;
+  static const json::Type& json();
+};
+
+// All answers for a single path.
+struct Answers {
+  std::optional<VideoProjection> input_projection;
+  std::optional<bool> small_images;
+  std::optional<ImageMatchingStrategy> image_order;
+  std::optional<pipeline::ModelCondition> model_condition;
+  std::optional<CameraRelation> camera_relation;
+
+  bool operator==(const Answers&) const = default;
+  static const json::Type& json();
+};
+
+// "What would become of this path?"
+struct InspectRequest {
+  Path input_path;
+  Quality quality = Quality::kFast;
+  std::optional<presets::GenerationPolicy> generation_policy;
+  std::optional<Uuid> source_project_id;  // of a finished project that is added to
+
+  bool operator==(const InspectRequest&) const = default;
+  static const json::Type& json();
+};
+
+// "What would become of these captures?"
+struct Request {
+  pipeline::GenerationInputs inputs;
+  Quality quality = Quality::kFast;
+  std::optional<presets::GenerationPolicy> generation_policy;
+  std::optional<Uuid> source_project_id;
+
+  bool operator==(const Request&) const = default;
+  static const json::Type& json();
+};
+
+// "Make a model of them."
+struct Create {
+  pipeline::GenerationInputs inputs;
+  Quality quality = Quality::kFast;
+  std::string client_request_id;  // the same id never starts a second task
+  std::optional<presets::GenerationPolicy> generation_policy;
+  std::optional<Uuid> source_project_id;
+  std::optional<Uuid> preflight_id;  // of the inspection that the answers belong to
+  std::optional<std::string> input_source_identity;
+  MaterialAnswers answers;
+  std::optional<process::GpuSelection> gpu_selection;
+
+  bool operator==(const Create&) const = default;
+  static const json::Type& json();
+};
+
+}  // namespace torvane::tasks
