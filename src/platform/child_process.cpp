@@ -170,7 +170,7 @@ Result<ProcessTermination> run_child(const ChildProgram& program, const CancelTo
     TRY(cancel.check());
     const auto time = Clock::now();
     if (time >= deadline) {
-      return fail(Error::io(IoKind::kTimedOut, fmt::format("process did not end within {} ms",
+      return fail(Error::io(IoKind::kTimedOut, fmt::format("time limit of {} ms reached",
                                                            program.time_limit->count())));
     }
     if (time >= next_second) {

@@ -48,6 +48,15 @@ class RunLog {
     return status->size;
   }
 
+  // The end of a run that we ended ourselves. What the engine wrote last may tell why it hung.
+  void close_early(const Error& reason, int64_t elapsed_ms) {
+    for (const std::string& begun : begun_)
+      if (!begun.empty()) write(begun + '\n');
+    const std::string why = reason.is_cancelled() ? "cancelled" : reason.detail();
+    if (const auto noted = file_.write(fmt::format("{} after {} ms\n\n", why, elapsed_ms)); !noted)
+      log::warning("process", "Could not append the cancellation note: {}", noted.error().detail());
+  }
+
   const Path& path() const { return path_; }
   uint64_t start() const { return start_; }
 
@@ -143,17 +152,6 @@ struct Counted {
   ~Counted() { --count; }
 };
 
-void note_cancellation(const Path& path, const Error& reason, int64_t elapsed_ms) {
-  const auto noted = [&]() -> Result<> {
-    if (path.has_parent_path()) TRY(platform::create_folders(path.parent_path()));
-    return TRY(platform::File::append(path))
-        .write(fmt::format("{} after {} ms\n\n",
-                           reason.is_cancelled() ? "cancelled" : reason.detail(), elapsed_ms));
-  }();
-  if (!noted)
-    log::warning("process", "Could not append the cancellation note: {}", noted.error().detail());
-}
-
 }  // namespace
 
 std::string process_output_tail(const EngineProcessOutput& output) {
@@ -183,10 +181,7 @@ Result<EngineProcessOutput> run_engine_process(const EngineProcessRequest& reque
   };
 
   std::optional<RunLog> log;
-  if (request.log_path) {
-    log = TRY(RunLog::open(request));
-    tell_all(LogOpened{log->path(), log->start()});
-  }
+  if (request.log_path) log = TRY(RunLog::open(request));
 
   Capture captures[2] = {{request.output_tail_limit, request.structured_stdout_limit},
                          {request.output_tail_limit, {}}};
@@ -202,11 +197,13 @@ Result<EngineProcessOutput> run_engine_process(const EngineProcessRequest& reque
     const bool structured = stream == Stream::kOutput && request.structured_stdout_limit;
     if (request.observer && !structured) reporters[index].add(bytes);
   };
-  if (request.observer) {
-    observer.started = [&](int process_id) {
-      tell(Started{static_cast<uint32_t>(process_id)});
+  observer.started = [&](int process_id) {
+    tell(Started{static_cast<uint32_t>(process_id)});
+    if (log) tell_all(LogOpened{log->path(), log->start()});
+    if (request.observer)
       sampler.emplace(process_id, [&](const ProcessResources& sample) { tell(sample); });
-    };
+  };
+  if (request.observer) {
     observer.second_passed = [&] { tell(Heartbeat{static_cast<uint64_t>(elapsed_ms())}); };
   }
 
@@ -218,8 +215,7 @@ Result<EngineProcessOutput> run_engine_process(const EngineProcessRequest& reque
                                          cancel, observer);
   sampler.reset();
   if (!ended) {
-    if (const auto reason = cancel.check(); !reason && request.log_path)
-      note_cancellation(*request.log_path, reason.error(), elapsed_ms());
+    if (log) log->close_early(ended.error(), elapsed_ms());
     // Only a program that could not be started has a number of the system and no process.
     if (ended.error().os_error())
       return fail(Error::engine_start(shown(request.executable), ended.error().detail()));

@@ -78,8 +78,13 @@ TEST_F(EngineProcess, WritesItsSectionOfTheLog) {
   request.log_path = folder / "logs/engine.log";
   std::vector<std::string> events;
   uint64_t start = 0, end = 0;
+  uint32_t process_id = 0;
   request.observer = [&](const ProcessEvent& event) {
-    if (const auto* opened = std::get_if<LogOpened>(&event)) start = opened->start;
+    if (const auto* started = std::get_if<Started>(&event)) process_id = started->process_id;
+    if (const auto* opened = std::get_if<LogOpened>(&event)) {
+      EXPECT_NE(process_id, 0u) << "whose log it is comes first";
+      start = opened->start;
+    }
     if (const auto* closed = std::get_if<LogClosed>(&event)) end = closed->end;
     if (const auto* line = std::get_if<OutputLine>(&event)) events.push_back(line->line);
   };
@@ -145,9 +150,12 @@ TEST_F(EngineProcess, FailuresHaveNames) {
   EXPECT_TRUE(crash.termination.crashed());
   EXPECT_THAT(*json::compact_text(crash.termination),
               StartsWith(R"({"exitCode":null,"signal":11,)"));
-  auto slow = shell("sleep 300");
-  slow.time_limit = 50ms;
+  auto slow = shell("printf 'last words'; sleep 300");
+  slow.time_limit = 300ms;
+  slow.log_path = folder / "log";
   EXPECT_EQ(run_engine_process(slow, run).error().io_kind(), IoKind::kTimedOut);
+  EXPECT_THAT(*platform::read_file(folder / "log"),
+              HasSubstr("last words\ntime limit of 300 ms reached after "));
   EXPECT_EQ(run.active_processes, 0);
 }
 
