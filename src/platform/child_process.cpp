@@ -104,6 +104,7 @@ class Group {
   ProcessTermination end() {
     if (!termination_) {
       ::kill(-leader_, SIGKILL);
+      ::kill(leader_, SIGKILL);  // it may have joined another group
       siginfo_t info = {};
       while (::waitid(P_PID, leader_, &info, WEXITED) == -1 && errno == EINTR) {
       }

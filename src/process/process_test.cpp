@@ -188,6 +188,12 @@ TEST_F(EngineProcess, GrandchildrenThatKeepThePipeAreNotWaitedFor) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, 3s);
 }
 
+TEST_F(EngineProcess, WhoLeavesTheGroupIsEndedToo) {
+  auto request = shell("exec perl -e 'setpgrp(0, getpgrp(getppid())); sleep 300'");
+  request.time_limit = 500ms;
+  EXPECT_EQ(run_engine_process(request, run).error().io_kind(), IoKind::kTimedOut);
+}
+
 TEST_F(EngineProcess, NothingSurvivesAKilledProgram) {
   const pid_t program = fork();
   if (program == 0) {
