@@ -172,6 +172,8 @@ TEST(Json, Scalars) {
                       {R"("5f0c2a9e-6f0b-4f0e-9d8a-3b1a7c1d2e3")", "UUID parsing failed: "},
                       {R"("5f0c2a9e06f0b-4f0e-9d8a-3b1a7c1d2e3f")", "UUID parsing failed: "}});
   check_record<std::string>({{R"("\u0007\u00e9\/\"\\\n中")", R"("\u0007é/\"\\\n中")"}});
+  check_record<Path>(
+      {{R"("/家/a b")", R"("/家/a b")"}, {R"("/a.txt\u0000.mp4")", "path contains"}});
   check_record<Quality>({{R"("high")", R"("high")"}});
   check_record<std::array<double, 2>>(
       {{"[1,2]", "[1.0,2.0]"}, {"[1]", "invalid length 1"}, {"[1,2,3]", "inv"}});

@@ -188,9 +188,13 @@ Result<> Reader::read_scalar(const Type& type, ondemand::value json, void* value
     case Kind::kString:
       *static_cast<std::string*>(value) = TRY(string(json));
       return {};
-    case Kind::kPath:
-      *static_cast<Path*>(value) = TRY(string(json));
+    case Kind::kPath: {
+      const std::string_view text = TRY(string(json));
+      // The system would stop reading there, and open another file than the one that was checked.
+      if (text.contains('\0')) return error("path contains a NUL character");
+      *static_cast<Path*>(value) = text;
       return {};
+    }
     case Kind::kUuid: {
       const std::string_view text = TRY(string(json));
       const auto uuid = Uuid::parse(text);
