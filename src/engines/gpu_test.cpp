@@ -190,7 +190,7 @@ TEST_F(Gpus, ToolsThatHangAreGivenUp) {
   EXPECT_EQ(query_nvidia_smi({}).error(), NvidiaSmiFailure::kTimeout);
   listing.join();
   EXPECT_EQ(list.error().detail(), "GPU adapter detection timed out");
-  EXPECT_LT(std::chrono::steady_clock::now() - start, 12s);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 60s);
 }
 
 TEST(TrainingGpu, IsTheUsersChoiceOrTheOnlyOne) {

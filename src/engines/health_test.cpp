@@ -202,7 +202,7 @@ TEST_F(Health, CasparMustWorkToBeUsed) {
 
 TEST_F(Health, AnEngineThatHangsIsEnded) {
   script(engines.ffmpeg, "sleep 300 & echo $! > pid; wait");
-  const auto output = run_probe({.executable = engines.ffmpeg, .time_limit = 200ms}, {});
+  const auto output = run_probe({.executable = engines.ffmpeg, .time_limit = 2s}, {});
   ASSERT_FALSE(output);
   EXPECT_THAT(start_failure_text(engines.ffmpeg, output.error()), HasSubstr("没有响应"));
   const std::string process = *platform::read_file(engines.ffmpeg.parent_path() / "pid");

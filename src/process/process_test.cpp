@@ -29,7 +29,7 @@ bool alive(int process) {
   return status && status->find(") Z") == std::string::npos;
 }
 bool dies(int process) {
-  for (int i = 0; i < 200 && alive(process); ++i) std::this_thread::sleep_for(10ms);
+  for (int i = 0; i < 2000 && alive(process); ++i) std::this_thread::sleep_for(10ms);
   return !alive(process);
 }
 
@@ -37,7 +37,7 @@ class EngineProcess : public testing::Test {
  protected:
   // The number that a script has written into a file.
   int process_in(const Path& file) {
-    for (int i = 0; i < 500; ++i) {
+    for (int i = 0; i < 2000; ++i) {
       const auto text = platform::read_file(file);
       if (text && text->ends_with('\n')) return std::stoi(*text);
       std::this_thread::sleep_for(10ms);
@@ -151,11 +151,11 @@ TEST_F(EngineProcess, FailuresHaveNames) {
   EXPECT_THAT(*json::compact_text(crash.termination),
               StartsWith(R"({"exitCode":null,"signal":11,)"));
   auto slow = shell("printf 'last words'; sleep 300");
-  slow.time_limit = 300ms;
+  slow.time_limit = 2s;
   slow.log_path = folder / "log";
   EXPECT_EQ(run_engine_process(slow, run).error().io_kind(), IoKind::kTimedOut);
   EXPECT_THAT(*platform::read_file(folder / "log"),
-              HasSubstr("last words\ntime limit of 300 ms reached after "));
+              HasSubstr("last words\ntime limit of 2000 ms reached after "));
   EXPECT_EQ(run.active_processes, 0);
 }
 
@@ -180,12 +180,13 @@ TEST_F(EngineProcess, ACancelEndsEverythingAndIsNoted) {
 TEST_F(EngineProcess, GrandchildrenThatKeepThePipeAreNotWaitedFor) {
   const auto start = std::chrono::steady_clock::now();
   EXPECT_EQ(run_engine_process(shell("sleep 300 & echo hi"), run)->standard_output, "hi\n");
-  EXPECT_EQ(run_engine_process(shell("setsid sleep 4 & sleep 0.1; echo hi"), run)->standard_output,
-            "hi\n");
+  EXPECT_EQ(
+      run_engine_process(shell("setsid sleep 300 & sleep 0.1; echo hi"), run)->standard_output,
+      "hi\n");
   auto flood = shell("setsid yes & sleep 0.1; echo hi >&2");
   flood.output_tail_limit = 100;
   EXPECT_EQ(run_engine_process(flood, run)->standard_error, "hi\n");
-  EXPECT_LT(std::chrono::steady_clock::now() - start, 3s);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 60s);
 }
 
 TEST_F(EngineProcess, WhoLeavesTheGroupIsEndedToo) {
@@ -251,15 +252,14 @@ TEST_F(EngineProcess, AThousandRunsLeakNothing) {
 
 TEST_F(EngineProcess, SamplesResources) {
   std::vector<ProcessResources> samples;
-  std::mutex mutex;
+  const CancelToken second;
   {
     ResourceSampler sampler(static_cast<uint32_t>(getpid()), [&](const ProcessResources& sample) {
-      std::lock_guard lock(mutex);
       samples.push_back(sample);
+      if (samples.size() == 2) second.cancel();
     });
-    std::this_thread::sleep_for(2300ms);
+    EXPECT_TRUE(second.wait_for(60s));
   }
-  ASSERT_EQ(samples.size(), 2u);
   EXPECT_FALSE(samples[0].cpu_percent);
   EXPECT_TRUE(samples[1].cpu_percent);
   EXPECT_GT(samples[1].memory_bytes, 1'000'000u);

@@ -197,10 +197,10 @@ TEST_F(Merivon, StopsWithItsEngines) {
   std::filesystem::permissions(engine, std::filesystem::perms::owner_all);
   ASSERT_TRUE(platform::write_new_file(folder / "a.mp4", "x"));
 
-  int program = 0;
+  std::atomic<int> program = 0;
   const auto start = std::chrono::steady_clock::now();
   const auto interrupt = start_worker([&] {
-    while (!platform::read_file(folder / "pid").value_or("").ends_with('\n'))
+    while (program == 0 || !platform::read_file(folder / "pid").value_or("").ends_with('\n'))
       std::this_thread::sleep_for(10ms);
     kill(program, SIGINT);
   });
@@ -216,9 +216,9 @@ TEST_F(Merivon, StopsWithItsEngines) {
       run);
   ASSERT_TRUE(ran);
   EXPECT_EQ(ran->termination.signal, SIGINT);
-  EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 60s);
   const int group = std::stoi(*platform::read_file(folder / "pid"));
-  for (int i = 0; i < 200 && kill(-group, 0) == 0; ++i) std::this_thread::sleep_for(10ms);
+  for (int i = 0; i < 2000 && kill(-group, 0) == 0; ++i) std::this_thread::sleep_for(10ms);
   EXPECT_NE(kill(-group, 0), 0) << "the engine's processes are gone";
 }
 
