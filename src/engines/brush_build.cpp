@@ -27,8 +27,10 @@ Result<std::string> digest_of(const Path& program) {
   const Path path = TRY(platform::real_path(program));
   const platform::FileStatus status = TRY(platform::file_status(path));
   std::lock_guard lock(last_digest_mutex);
-  if (!last_digest || !last_digest->is_of(path, status))
-    last_digest = Digest{path, status, TRY(platform::digest_file(path, {})).sha256};
+  if (!last_digest || !last_digest->is_of(path, status)) {
+    const auto digest = TRY(platform::digest_file(path, {}));
+    last_digest = Digest{path, status, digest.sha256};
+  }
   return last_digest->sha256;
 }
 

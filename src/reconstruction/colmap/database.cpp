@@ -27,9 +27,9 @@ Result<std::string_view> ColmapRows::text(int column) const {
 }
 
 Result<DatabaseMatrix> ColmapRows::matrix(int first_column, size_t value_size) const {
-  const DatabaseMatrix matrix = {.rows = TRY(number<uint64_t>(first_column)),
-                                 .cols = TRY(number<uint64_t>(first_column + 1)),
-                                 .data = query_.bytes(first_column + 2).value_or("")};
+  const auto rows = TRY(number<uint64_t>(first_column));
+  const auto cols = TRY(number<uint64_t>(first_column + 1));
+  const DatabaseMatrix matrix = {rows, cols, query_.bytes(first_column + 2).value_or("")};
   uint64_t size = 0;
   if (__builtin_mul_overflow(matrix.rows, matrix.cols, &size) ||
       __builtin_mul_overflow(size, value_size, &size) || size != matrix.data.size())
@@ -50,11 +50,13 @@ Result<std::vector<TableColumn>> ColmapDatabase::read_table_columns(std::string_
   std::vector<TableColumn> columns;
   auto row = TRY(query(fmt::format("PRAGMA table_info(\"{}\")", table)));
   while (TRY(row.next())) {
-    columns.push_back({.name = std::string(TRY(row.text(1))),
-                       .type = std::string(TRY(row.text(2))),
-                       .notnull = TRY(row.number<int64_t>(3)),
-                       .pk = TRY(row.number<int64_t>(5))});
-    if (const auto value = row.values().text(4)) columns.back().dflt_value = *value;
+    TableColumn column;
+    column.name = TRY(row.text(1));
+    column.type = TRY(row.text(2));
+    column.notnull = TRY(row.number<int64_t>(3));
+    column.pk = TRY(row.number<int64_t>(5));
+    if (const auto value = row.values().text(4)) column.dflt_value = *value;
+    columns.push_back(std::move(column));
   }
   return columns;
 }

@@ -51,17 +51,18 @@ class Fingerprinter {
                  return artifact_unavailable_error();
                return {};
              }));
-    TRY(each(
-        "SELECT image_id,name,camera_id FROM images ORDER BY image_id",
-        [&](const ColmapRows& row) -> Result<> {
-          const DatabaseImage image = {TRY(row.number<int64_t>(0)), TRY(row.number<int64_t>(2))};
-          const std::string_view name = TRY(row.text(1));
-          if (image.image_id < 1 || name.empty() || !cameras.contains(image.camera_id) ||
-              !images.insert(image.image_id).second ||
-              !result_.images_by_name.emplace(name, image).second)
-            return artifact_unavailable_error();
-          return {};
-        }));
+    TRY(each("SELECT image_id,name,camera_id FROM images ORDER BY image_id",
+             [&](const ColmapRows& row) -> Result<> {
+               DatabaseImage image;
+               image.image_id = TRY(row.number<int64_t>(0));
+               image.camera_id = TRY(row.number<int64_t>(2));
+               const std::string_view name = TRY(row.text(1));
+               if (image.image_id < 1 || name.empty() || !cameras.contains(image.camera_id) ||
+                   !images.insert(image.image_id).second ||
+                   !result_.images_by_name.emplace(name, image).second)
+                 return artifact_unavailable_error();
+               return {};
+             }));
     if (images.empty()) return artifact_unavailable_error();
     return {};
   }

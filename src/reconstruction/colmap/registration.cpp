@@ -14,10 +14,10 @@ Result<SparseRegistration> check_sparse_registration(const Path& model, uint64_t
     if (!status && !status.error().is_not_found()) return fail(status.error());
     if (!status || status->size <= 8) return fail("稀疏重建输出不完整：" + shown(file));
   }
-  SparseRegistration result = {
-      .expected_images = expected_images,
-      .registered_images = TRY(read_colmap_count_header(model / "images.bin")),
-      .points3d = TRY(read_colmap_count_header(model / "points3D.bin"))};
+  SparseRegistration result;
+  result.expected_images = expected_images;
+  result.registered_images = TRY(read_colmap_count_header(model / "images.bin"));
+  result.points3d = TRY(read_colmap_count_header(model / "points3D.bin"));
   if (result.expected_images == 0 || result.registered_images == 0 || result.points3d == 0)
     return fail("稀疏重建没有可用的注册图像或三维点");
   result.ratio = static_cast<double>(result.registered_images) / expected_images;

@@ -164,8 +164,10 @@ Result<> check_caspar_mapper_inputs(const MapperCommand& command) {
 
 Result<DatabaseTotals> read_caspar_dataset_counts(const Path& database) {
   const auto connection = TRY(SqliteDatabase::open_read_only(database));
-  return DatabaseTotals{.keypoints = TRY(sum_of_rows(connection, "keypoints")),
-                        .verified_matches = TRY(sum_of_rows(connection, "two_view_geometries"))};
+  DatabaseTotals totals;
+  totals.keypoints = TRY(sum_of_rows(connection, "keypoints"));
+  totals.verified_matches = TRY(sum_of_rows(connection, "two_view_geometries"));
+  return totals;
 }
 
 }  // namespace torvane::reconstruction

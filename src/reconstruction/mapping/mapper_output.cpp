@@ -51,9 +51,9 @@ Result<std::vector<Path>> model_folders(const Path& output) {
 Result<std::optional<MapperModel>> inspect_mapper_model(const Path& folder) {
   for (const char* file : {"cameras.bin", "images.bin", "points3D.bin"})
     if (!platform::is_file(folder / file)) return std::nullopt;
-  MapperModel model{.folder = folder,
-                    .registered_images = TRY(read_colmap_count_header(folder / "images.bin")),
-                    .points = TRY(read_colmap_count_header(folder / "points3D.bin"))};
+  MapperModel model{.folder = folder};
+  model.registered_images = TRY(read_colmap_count_header(folder / "images.bin"));
+  model.points = TRY(read_colmap_count_header(folder / "points3D.bin"));
   if (model.registered_images == 0 || model.points == 0) return std::nullopt;
   constexpr uint64_t kCountSize = 8, kLeastImageSize = 73;
   const uint64_t size = TRY(platform::file_status(folder / "images.bin")).size;

@@ -82,7 +82,8 @@ Result<> select_mapper_model(const MapperModel& model, const Path& output,
   if (!copy || !copy->is_valid() || copy->registered_images != model.registered_images ||
       copy->points != model.points)
     return fail("Selected Mapper initialization changed before admission");
-  const Selection selection{.model = name, .files = TRY(identify(copy->folder, cancel))};
+  const auto files = TRY(identify(copy->folder, cancel));
+  const Selection selection{.model = name, .files = files};
   return media::write_working_file(output / kRecordName, TRY(json::compact_text(selection)));
 }
 
