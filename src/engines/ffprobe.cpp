@@ -109,6 +109,20 @@ Error failed_run(const process::EngineProcessOutput& output, const Path& ffprobe
                                     code ? std::to_string(*code) : "N/A", shown(ffprobe), tail));
 }
 
+Result<VideoProbe> check_ffprobe_output(const process::EngineProcessOutput& output,
+                                        const Path& ffprobe) {
+  if (!output.success()) return fail(failed_run(output, ffprobe));
+  auto info = validate_video_info(output.standard_output);
+  if (info) {
+    auto report = TRY(json::read<json::Value>(output.standard_output));
+    return VideoProbe{*std::move(info), std::move(report)};
+  }
+  if (info.error().kind() != Error::Kind::kUnparsableOutput) return fail(info.error());
+  return fail(info.error().with_context(
+      fmt::format("ffprobe_output=invalid_json\nstdout_bytes={}\nstdout_complete=true\n{}",
+                  output.standard_output.size(), output.termination.text())));
+}
+
 }  // namespace
 
 Result<VideoInfo> validate_video_info(std::string_view report) {
@@ -157,22 +171,33 @@ Result<VideoProbe> probe_media(const EnginePaths& engines, const Path& video,
        .output_tail_limit = 65'536,
        .structured_stdout_limit = 8'388'608},
       run));
-  if (!output.success()) return fail(failed_run(output, engines.ffprobe));
-
-  auto info = validate_video_info(output.standard_output);
-  if (info) {
-    auto document = TRY(json::read<json::Value>(output.standard_output));
-    return VideoProbe{*std::move(info), std::move(document)};
-  }
-  if (info.error().kind() != Error::Kind::kUnparsableOutput) return fail(info.error());
-  return fail(info.error().with_context(
-      fmt::format("ffprobe_output=invalid_json\nstdout_bytes={}\nstdout_complete=true\n{}",
-                  output.standard_output.size(), output.termination.text())));
+  return check_ffprobe_output(output, engines.ffprobe);
 }
 
 Result<VideoInfo> probe_video_info(const EnginePaths& engines, const Path& video,
                                    process::RunContext& run, const std::optional<Path>& log_path) {
   return TRY(probe_media(engines, video, run, log_path)).info;
+}
+
+Result<uint64_t> count_video_frames(const EnginePaths& engines, const Path& video,
+                                    process::RunContext& run) {
+  const Path input = TRY(platform::absolute_path(video));
+  uint64_t count = 0;
+  // The flags of one frame: K for a key frame, D for one that is decoded only for the others' sake.
+  const auto observe = [&](const process::ProcessEvent& event) {
+    const auto* line = std::get_if<process::OutputLine>(&event);
+    if (!line || line->stream != platform::Stream::kOutput || line->line.empty()) return;
+    if (line->line.find('D') == std::string::npos) ++count;
+  };
+  const auto output = TRY(process::run_engine_process(
+      {.executable = engines.ffprobe,
+       .arguments = {"-v", "error", "-select_streams", "v:0", "-show_entries", "packet=flags",
+                     "-of", "csv=p=0", input.native()},
+       .output_tail_limit = 65'536,
+       .observer = observe},
+      run));
+  if (!output.success()) return fail(failed_run(output, engines.ffprobe));
+  return count;
 }
 
 }  // namespace torvane::engines

@@ -22,6 +22,12 @@ Result<VideoInfo> probe_video_info(const EnginePaths& engines, const Path& video
                                    process::RunContext& run,
                                    const std::optional<Path>& log_path = {});
 
+// How many frames ffmpeg gets out of the video, counted without decoding them. The number that a
+// container states, if any, has also those that were cut off without writing the video anew, as
+// phones do it.
+Result<uint64_t> count_video_frames(const EnginePaths& engines, const Path& video,
+                                    process::RunContext& run);
+
 // The facts in ffprobe's report, a JSON document.
 Result<VideoInfo> validate_video_info(std::string_view report);
 

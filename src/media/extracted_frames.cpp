@@ -14,13 +14,15 @@ std::set<std::string> names_of(const std::vector<Path>& files) {
   return names;
 }
 
+bool is_image(const Path& path) { return is_supported_image_file(path) && platform::is_file(path); }
+
 }  // namespace
 
-Result<> refuse_folders_with_images(const std::vector<Path>& folders) {
+Result<> ensure_output_dirs_free_of_images(const std::vector<Path>& folders) {
   for (const Path& folder : folders) {
     if (!platform::file_status(folder)) continue;
     for (const std::string& name : TRY(platform::list_folder(folder))) {
-      if (!is_supported_image_file(folder / name)) continue;
+      if (!is_image(folder / name)) continue;
       return fail(
           fmt::format("输出目录 {} 中已有图像；为避免混用残缺结果，任务已停止", shown(folder)));
     }
@@ -28,7 +30,8 @@ Result<> refuse_folders_with_images(const std::vector<Path>& folders) {
   return {};
 }
 
-Result<std::vector<Path>> files_with_extension(const Path& folder, std::string_view extension) {
+Result<std::vector<Path>> list_files_with_extension(const Path& folder,
+                                                    std::string_view extension) {
   std::vector<Path> files;
   for (const std::string& name : TRY(platform::list_folder(folder))) {
     const Path file = folder / name;
@@ -43,8 +46,7 @@ Result<> link_or_copy_images(const Path& frames, const Path& colmap_images,
   TRY(platform::create_folders(colmap_images));
   for (const std::string& name : TRY(platform::list_folder(frames))) {
     TRY(cancel.check());
-    if (is_supported_image_file(frames / name))
-      TRY(place_file(frames / name, colmap_images / name, cancel));
+    if (is_image(frames / name)) TRY(place_file(frames / name, colmap_images / name, cancel));
   }
   return {};
 }
@@ -52,15 +54,16 @@ Result<> link_or_copy_images(const Path& frames, const Path& colmap_images,
 Result<ExtractedFrames> verify_extracted_frames(const WorkingImages& images, bool alpha,
                                                 const CancelToken& cancel) {
   const std::string_view extension = alpha ? ".png" : ".jpg";
-  const std::vector<Path> frames = TRY(files_with_extension(images.frames, extension));
+  const std::vector<Path> frames = TRY(list_files_with_extension(images.frames, extension));
   if (frames.empty()) return fail("FFmpeg 未输出任何画面");
-  const std::vector<Path> copies = TRY(files_with_extension(images.colmap_images, extension));
+  const std::vector<Path> copies = TRY(list_files_with_extension(images.colmap_images, extension));
   if (names_of(frames) != names_of(copies)) {
     return fail(fmt::format("COLMAP 专用图片不完整：原始帧 {} 张，COLMAP 图片 {} 张", frames.size(),
                             copies.size()));
   }
   if (alpha) {
-    const std::set<std::string> masks = names_of(TRY(files_with_extension(images.masks, ".png")));
+    const std::set<std::string> masks =
+        names_of(TRY(list_files_with_extension(images.masks, ".png")));
     const bool complete = std::ranges::all_of(frames, [&](const Path& frame) {
       return masks.contains(mask_path(images.masks, frame).filename());
     });

@@ -7,11 +7,11 @@ namespace torvane::media {
 
 // Frames of two extractions must never mix: fails when one of the folders holds a picture. A
 // missing folder is fine.
-Result<> refuse_folders_with_images(const std::vector<Path>& folders);
+Result<> ensure_output_dirs_free_of_images(const std::vector<Path>& folders);
 
 // The regular files with this extension (".png", in any case of letters), in the order of their
 // names.
-Result<std::vector<Path>> files_with_extension(const Path& folder, std::string_view extension);
+Result<std::vector<Path>> list_files_with_extension(const Path& folder, std::string_view extension);
 
 // Gives every frame its second name in COLMAP's folder, replacing what has that name.
 Result<> link_or_copy_images(const Path& frames, const Path& colmap_images,

@@ -13,11 +13,13 @@ namespace {
 
 constexpr size_t kOutputTail = 1 << 16;
 
-// Where ffmpeg works. It is gone with the object, whatever is left in it.
+// Where ffmpeg works, made only when nothing in the target folders would be mixed up. It is gone
+// with the object, whatever is left in it.
 class WorkFolder {
  public:
   static Result<WorkFolder> make(const WorkingImages& target, bool alpha) {
     constexpr std::string_view kPrefix = ".extraction-";
+    TRY(ensure_output_dirs_free_of_images({target.frames, target.colmap_images, target.masks}));
     const Path parent = target.frames.parent_path();
     platform::remove_abandoned(parent, kPrefix);
     WorkFolder folder(parent / (std::string(kPrefix) + platform::random_uuid().text()));
@@ -50,14 +52,12 @@ class WorkFolder {
   WorkingImages images_;
 };
 
-// The extraction with absolute paths, once it is sure that nothing there would be mixed up.
-Result<FrameExtraction> prepared(FrameExtraction extraction) {
+Result<FrameExtraction> with_absolute_paths(FrameExtraction extraction) {
   if (!platform::is_file(extraction.video)) return fail(Error::unsupported_path(extraction.video));
   extraction.video = TRY(platform::absolute_path(extraction.video));
   WorkingImages& target = extraction.target;
   for (Path* folder : {&target.frames, &target.colmap_images, &target.masks})
     *folder = TRY(platform::absolute_path(*folder));
-  TRY(refuse_folders_with_images({target.frames, target.colmap_images, target.masks}));
   return extraction;
 }
 
@@ -80,6 +80,16 @@ Result<process::EngineProcessOutput> run_ffmpeg(const engines::EnginePaths& engi
                                      run);
 }
 
+// What ffmpeg said last, on a line of its own.
+std::string failure_detail(const process::EngineProcessOutput& output) {
+  const std::string tail = process_output_tail(output);
+  return tail.empty() ? "" : "\n" + tail;
+}
+
+Path map_path(const FrameExtraction& extraction) {
+  return extraction.target.frames.parent_path() / "frame-extraction-map.json";
+}
+
 void append_engine_log_line(const std::optional<Path>& log_path, std::string_view text) {
   if (!log_path) return;
   if (const auto log = platform::File::append(*log_path))
@@ -95,8 +105,9 @@ Result<ExtractionOutcome> prove_frames(const FrameExtraction& extraction, const 
                             .alpha = extraction.alpha,
                             .drop_frames = progress_value(progress, "drop_frames")};
   outcome.image_count =
-      TRY(files_with_extension(files.frames, extraction.alpha ? ".png" : ".jpg")).size();
-  if (extraction.alpha) outcome.mask_count = TRY(files_with_extension(files.masks, ".png")).size();
+      TRY(list_files_with_extension(files.frames, extraction.alpha ? ".png" : ".jpg")).size();
+  if (extraction.alpha)
+    outcome.mask_count = TRY(list_files_with_extension(files.masks, ".png")).size();
 
   std::optional<std::string> error;
   if (auto frames = parse_frame_statistics(files.frame_statistics, planned_count)) {
@@ -115,8 +126,7 @@ Result<ExtractionOutcome> prove_frames(const FrameExtraction& extraction, const 
   const FrameMappingCheck check = error ? FrameMappingCheck() : evaluate_frame_mapping(outcome);
   const std::string summary = error ? *error : frame_mapping_summary(outcome, check);
   if (!check.mapping_valid) error = summary;
-  write_frame_extraction_map(extraction.target.frames.parent_path() / "frame-extraction-map.json",
-                             outcome, check, error);
+  write_frame_extraction_map(map_path(extraction), outcome, check, error);
   append_engine_log_line(extraction.log_path, summary);
   if (error) return fail(*error);
   return outcome;
@@ -126,7 +136,7 @@ Result<ExtractionOutcome> prove_frames(const FrameExtraction& extraction, const 
 Result<> name_by_source_frame(const Path& folder, std::string_view extension,
                               std::string_view ending,
                               const std::vector<FrameStatisticsRecord>& records) {
-  const std::vector<Path> files = TRY(files_with_extension(folder, extension));
+  const std::vector<Path> files = TRY(list_files_with_extension(folder, extension));
   for (size_t i = 0; i < files.size(); ++i) {
     const std::string name =
         fmt::format("{}{:010}{}", kFramePrefix, records[i].source_frame_index, ending);
@@ -160,10 +170,11 @@ Result<ExtractedFrames> extract_frames(const engines::EnginePaths& engines,
                                        const FrameExtraction& request,
                                        const std::vector<PlannedFrame>& plan,
                                        process::RunContext& run) {
+  const FrameExtraction extraction = TRY(with_absolute_paths(request));
   const std::vector<PlannedFrame> sorted = TRY(validate_exact_plan(plan));
-  const FrameExtraction extraction = TRY(prepared(request));
   const WorkFolder work = TRY(WorkFolder::make(extraction.target, extraction.alpha));
   const ExtractionFiles files = work.files();
+  (void)platform::remove_file(map_path(extraction));  // an older one would tell of other frames
   TRY(platform::write_new_file(
       files.script,
       build_selection_script(build_select_expression(sorted), extraction.alpha, extraction.size)));
@@ -173,10 +184,9 @@ Result<ExtractedFrames> extract_frames(const engines::EnginePaths& engines,
       sorted.size(), run));
   if (!output.success()) {
     const auto code = output.termination.exit_code;
-    const std::string tail = process_output_tail(output);
-    return fail(fmt::format("FFmpeg failed to extract the Quality v2 frame list, exit code {}{}{}",
+    return fail(fmt::format("FFmpeg failed to extract the Quality v2 frame list, exit code {}{}",
                             code ? fmt::format("Some({})", *code) : "None",
-                            tail.empty() ? "" : "\n", tail));
+                            failure_detail(output)));
   }
 
   const ExtractionOutcome outcome =
@@ -188,19 +198,20 @@ Result<ExtractedFrames> extract_frames(const engines::EnginePaths& engines,
 }
 
 Result<ExtractedFrames> extract_frames_at_rate(const engines::EnginePaths& engines,
-                                               const FrameExtraction& request, double fps,
-                                               process::RunContext& run) {
-  const FrameExtraction extraction = TRY(prepared(request));
+                                               const FrameExtraction& request,
+                                               const FramePlan& plan, process::RunContext& run) {
+  const FrameExtraction extraction = TRY(with_absolute_paths(request));
   const WorkFolder work = TRY(WorkFolder::make(extraction.target, extraction.alpha));
-  const auto output = TRY(run_ffmpeg(engines, extraction,
-                                     build_ffmpeg_extract_args(extraction.video, work.files(), fps,
-                                                               extraction.alpha, extraction.size),
-                                     0, run));
+  const auto output =
+      TRY(run_ffmpeg(engines, extraction,
+                     build_ffmpeg_extract_args(extraction.video, work.files(), plan.sampling_fps,
+                                               extraction.alpha, extraction.size),
+                     plan.estimated_frames, run));
   if (!output.success()) {
     const auto code = output.termination.exit_code;
-    return fail(fmt::format("FFmpeg {}失败，退出码 {}\n{}",
+    return fail(fmt::format("FFmpeg {}失败，退出码 {}{}",
                             extraction.alpha ? "透明画面或 Alpha Mask 提取" : "画面提取",
-                            code ? std::to_string(*code) : "N/A", process_output_tail(output)));
+                            code ? std::to_string(*code) : "N/A", failure_detail(output)));
   }
   return install(extraction, work, run.cancel);
 }

@@ -29,9 +29,9 @@ Result<ExtractedFrames> extract_frames(const engines::EnginePaths& engines,
                                        const std::vector<PlannedFrame>& plan,
                                        process::RunContext& run);
 
-// So many frames a second, wherever they fall, numbered from 1.
+// As many frames a second as the plan says, wherever they fall, numbered from 1.
 Result<ExtractedFrames> extract_frames_at_rate(const engines::EnginePaths& engines,
-                                               const FrameExtraction& extraction, double fps,
-                                               process::RunContext& run);
+                                               const FrameExtraction& extraction,
+                                               const FramePlan& plan, process::RunContext& run);
 
 }  // namespace torvane::media

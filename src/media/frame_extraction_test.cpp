@@ -129,21 +129,21 @@ class VideoFrames : public testing::Test {
             filter};
     arguments.insert(arguments.end(), options.begin(), options.end());
     arguments.push_back(video.native());
+    ffmpeg(arguments);
+    return video;
+  }
+
+  void ffmpeg(const std::vector<std::string>& arguments) {
     const auto output =
         process::run_engine_process({.executable = engines.ffmpeg, .arguments = arguments}, run);
-    EXPECT_TRUE(output && output->success())
+    ASSERT_TRUE(output && output->success())
         << (output ? output->standard_error : output.error().text());
-    return video;
   }
 
   uint64_t number_on(const Path& picture) {
     const Path pixels = folder / "pixels.gray";
-    const auto output = process::run_engine_process(
-        {.executable = engines.ffmpeg,
-         .arguments = {"-v", "error", "-y", "-i", picture.native(), "-vf", "scale=160:48",
-                       "-pix_fmt", "gray", "-f", "rawvideo", pixels.native()}},
-        run);
-    EXPECT_TRUE(output && output->success());
+    ffmpeg({"-v", "error", "-y", "-i", picture.native(), "-vf", "scale=160:48", "-pix_fmt", "gray",
+            "-f", "rawvideo", pixels.native()});
     const std::string bytes = *platform::read_file(pixels);
     uint64_t number = 0;
     for (int bit = 0; bit < 10; ++bit)
@@ -220,7 +220,7 @@ TEST_F(VideoFrames, TransparentVideosGetMasks) {
   EXPECT_TRUE(platform::is_file(work / "masks/frame_0000000042.png.png"));
 
   ASSERT_TRUE(platform::remove_tree(work));
-  const auto at_rate = extract_frames_at_rate(engines, request, 2, run);
+  const auto at_rate = extract_frames_at_rate(engines, request, {.sampling_fps = 2}, run);
   ASSERT_TRUE(at_rate) << at_rate.error().text();
   EXPECT_EQ(at_rate->count, 8u);
 }
@@ -252,6 +252,21 @@ TEST_F(VideoFrames, AFailureLeavesNothingThatLooksWhole) {
               HasSubstr("中已有图像"));
 }
 
+// What was cut off is still in the file, and in the number of frames that it states.
+TEST_F(VideoFrames, OfATrimmedVideoAreThoseThatAreLeft) {
+  const Path whole = make_video("whole.mp4", {"-c:v", "libx264", "-pix_fmt", "yuv420p"});
+  const Path video = folder / "trimmed.mp4";
+  ffmpeg({"-v", "error", "-ss", "2", "-i", whole.native(), "-c", "copy", video.native()});
+  EXPECT_EQ(engines::probe_video_info(engines, video, run)->total_frames, 100u);
+
+  const auto prepared =
+      prepare_video_frames(engines, {.video = video, .target = extraction(video).target}, run);
+  ASSERT_TRUE(prepared) << prepared.error().text();
+  EXPECT_EQ(prepared->frame_count, 50u);
+  EXPECT_EQ(number_on(work / "frames/frame_0000000000.jpg"), 50u);
+  EXPECT_EQ(number_on(work / "frames/frame_0000000049.jpg"), 99u);
+}
+
 TEST_F(VideoFrames, PreparationReadsExactTimesForNewPolicies) {
   const Path video = make_video("v.mkv", {"-c:v", "libx264", "-pix_fmt", "yuv420p"});
   std::vector<std::string> messages;
@@ -263,6 +278,7 @@ TEST_F(VideoFrames, PreparationReadsExactTimesForNewPolicies) {
                                .target = paths.target,
                                .logs = work / "logs",
                                .quality = Quality::kFast,
+                               .automatic_optimization = false,
                                .policy = presets::GenerationPolicy{}};
   EXPECT_EQ(prepare_video_frames(engines, preparation, run).error().detail(), "抽帧缺少目标尺寸");
   preparation.size = PictureSize{160, 48};
@@ -271,6 +287,7 @@ TEST_F(VideoFrames, PreparationReadsExactTimesForNewPolicies) {
   EXPECT_EQ(prepared->frame_count, 60u);
   EXPECT_EQ(prepared->plan.bridge_source_frames, 100u);
   EXPECT_EQ(messages.back(), "已提取 60 帧");
+  EXPECT_EQ(number_on(work / "frames/frame_0000000098.jpg"), 98u) << "the frame of that time";
   const auto times =
       json::read<std::vector<FrameTime>>(*platform::read_file(work / "panorama-frame-times.json"));
   ASSERT_TRUE(times);

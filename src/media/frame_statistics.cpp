@@ -56,11 +56,16 @@ JSON_RECORD(FrameStatisticsRecord,
 
 Result<std::vector<FrameStatisticsRecord>> parse_frame_statistics(const Path& path,
                                                                   size_t planned_count) {
-  const auto text = platform::read_file(path, (planned_count + 2) * (kLongestLine + 2));
-  if (!text) return fail("cannot open frame statistics: " + text.error().detail());
+  const auto file = platform::File::open(path);
+  if (!file) return fail("cannot open frame statistics: " + file.error().detail());
+  // Enough for one record too many.
+  std::string text((planned_count + 2) * (kLongestLine + 2), '\0');
+  const auto size = file->read(text);
+  if (!size) return fail("cannot read frame statistics: " + size.error().detail());
+  text.resize(*size);
   std::vector<FrameStatisticsRecord> records;
   size_t number = 0;
-  for (std::string_view line : lines(*text)) {
+  for (std::string_view line : lines(text)) {
     ++number;
     if (line.empty()) continue;
     if (records.size() > planned_count)

@@ -20,6 +20,14 @@ void report(const process::RunContext& run, PipelineStage stage, std::string mes
   run.report({.stage = stage, .fraction = fraction, .message = std::move(message)});
 }
 
+void report_extraction(const process::RunContext& run, const VideoPreparation& preparation,
+                       std::string message, std::optional<float> fraction = {}) {
+  run.report({.stage = PipelineStage::kExtractingFrames,
+              .substage = preparation.panorama ? "panoramaExtraction" : "",
+              .fraction = fraction,
+              .message = std::move(message)});
+}
+
 std::optional<Path> log_in(const VideoPreparation& preparation, const char* name) {
   if (!preparation.logs) return std::nullopt;
   return *preparation.logs / name;
@@ -54,11 +62,13 @@ std::string describe(const FramePlan& plan, const engines::VideoInfo& info) {
 Result<> read_exact_times(const engines::EnginePaths& engines, const VideoPreparation& preparation,
                           FramePlan& plan, process::RunContext& run) {
   if (!preparation.size) return fail("抽帧缺少目标尺寸");
-  report(run, PipelineStage::kExtractingFrames, "正在读取视频帧时间信息");
+  run.report({.stage = PipelineStage::kExtractingFrames,
+              .substage = preparation.panorama ? "panoramaTimestamps" : "videoTimestamps",
+              .message = "正在读取视频帧时间信息"});
   const std::vector<FrameTime> kept =
       TRY(apply_frame_times(plan, TRY(read_frame_times(engines, preparation.video, run))));
-  report(run, PipelineStage::kExtractingFrames,
-         preparation.panorama ? "正在提取全景画面" : "FFmpeg 开始提取画面");
+  report_extraction(run, preparation,
+                    preparation.panorama ? "正在提取全景画面" : "FFmpeg 开始提取画面");
   const Path folder = TRY(platform::absolute_path(preparation.target.frames)).parent_path();
   TRY(platform::create_folders(folder));
   return write_working_file(folder / "panorama-frame-times.json", TRY(json::pretty_text(kept)));
@@ -77,40 +87,46 @@ Result<PreparedVideoFrames> prepare_video_frames(const engines::EnginePaths& eng
   report(run, PipelineStage::kProbingVideo, describe(info), 1.0f);
 
   report(run, PipelineStage::kPlanningFrames, "正在规划均匀抽帧");
-  FramePlan plan = TRY(plan_frames(preparation, info));
+  engines::VideoInfo counted = info;
+  counted.total_frames = TRY(engines::count_video_frames(engines, preparation.video, run));
+  FramePlan plan = TRY(plan_frames(preparation, counted));
   if (preparation.panorama ||
       (preparation.policy && preparation.policy->version >= kExactTimesVersion))
     TRY(read_exact_times(engines, preparation, plan, run));
   report(run, PipelineStage::kPlanningFrames, describe(plan, info), 1.0f);
 
-  report(run, PipelineStage::kExtractingFrames,
-         info.has_alpha ? "FFmpeg 正在同步提取透明 PNG 画面与 COLMAP Mask" : "FFmpeg 开始提取画面");
+  report_extraction(
+      run, preparation,
+      info.has_alpha ? "FFmpeg 正在同步提取透明 PNG 画面与 COLMAP Mask" : "FFmpeg 开始提取画面");
   const FrameExtraction extraction{.video = preparation.video,
                                    .target = preparation.target,
                                    .alpha = info.has_alpha,
                                    .size = preparation.size,
                                    .log_path = log_in(preparation, "ffmpeg.log")};
-  const bool exact = preparation.automatic_optimization || preparation.panorama;
+  // Chosen frames have their times; at a rate, other frames would be taken for them.
+  const bool exact = preparation.automatic_optimization || !plan.selected_frames.empty();
   const ExtractedFrames extracted =
       exact ? TRY(extract_frames(engines, extraction, plan.selected_frames, run))
-            : TRY(extract_frames_at_rate(engines, extraction, plan.sampling_fps, run));
+            : TRY(extract_frames_at_rate(engines, extraction, plan, run));
   if (preparation.size && extracted.size != *preparation.size) {
     return fail(fmt::format("FFmpeg produced {}x{} frames; expected {}x{}", extracted.size.width,
                             extracted.size.height, preparation.size->width,
                             preparation.size->height));
   }
-  report(run, PipelineStage::kExtractingFrames,
-         extracted.masks ? fmt::format("已提取 {0} 张透明 PNG 和 {0} 张 Mask", extracted.count)
-                         : fmt::format("已提取 {} 帧", extracted.count),
-         1.0f);
-  return PreparedVideoFrames{.info = info,
-                             .plan = plan,
-                             .metrics = compute_frame_plan_metrics(preparation.quality, info, plan,
-                                                                   preparation.policy.has_value()),
-                             .frame_count = extracted.count,
-                             .mask_count = extracted.masks ? extracted.count : 0,
-                             .image_format = extracted.masks ? "png" : "jpeg",
-                             .alpha = extracted.masks};
+  report_extraction(run, preparation,
+                    extracted.masks
+                        ? fmt::format("已提取 {0} 张透明 PNG 和 {0} 张 Mask", extracted.count)
+                        : fmt::format("已提取 {} 帧", extracted.count),
+                    1.0f);
+  return PreparedVideoFrames{
+      .info = info,
+      .plan = plan,
+      .metrics = compute_frame_plan_metrics(preparation.quality, counted, plan,
+                                            preparation.policy.has_value()),
+      .frame_count = extracted.count,
+      .mask_count = extracted.masks ? extracted.count : 0,
+      .image_format = extracted.masks ? "png" : "jpeg",
+      .alpha = extracted.masks};
 }
 
 }  // namespace torvane::media

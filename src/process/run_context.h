@@ -16,6 +16,7 @@ namespace torvane::process {
 // What a step says while it works. Only what is set has changed.
 struct StepProgress {
   std::optional<PipelineStage> stage;  // a stage begins, or the message belongs to it
+  std::string substage;                // the part of that stage, where it has a name of its own
   std::optional<float> fraction;       // of the stage, 0 to 1
   std::string message;                 // for the user
   // What is counted, where something is: "frames", "images", "steps". The total is 0 when unknown.

@@ -5,7 +5,6 @@
 #include "engines/ffprobe.h"
 #include "engines/health.h"
 #include "media/frame_extraction.h"
-#include "media/frame_times.h"
 #include "media/image_sequence.h"
 #include "media/image_staging.h"
 #include "platform/files.h"
@@ -63,27 +62,16 @@ Result<> extract_images(const Extract& extract, const Console& console) {
                                 shown(extract.output), prepared.mask_count, shown(target.masks)));
 }
 
-// The plan's frames, as they really are in the video. Some containers don't say how many they hold,
-// and a plan for an estimate can name frames that are not there.
-Result<media::FramePlan> plan_real_frames(const Extract& extract, const engines::VideoProbe& video,
-                                          const Console& console) {
-  const presets::GenerationPolicy policy = TRY(policy_from_args(extract.policy));
-  media::FramePlan plan = media::plan_automatic_video_frames(policy, video.info, extract.quality);
-  if (video.report.at("/streams/0/nb_frames")) return plan;
-  plan.selected_frames.clear();
-  TRY(media::apply_frame_times(
-      plan, TRY(media::read_frame_times(console.engines, extract.input, console.run))));
-  return plan;
-}
-
 Result<> extract_video(const Extract& extract, const Console& console) {
   for (const Path& engine : {console.engines.ffprobe, console.engines.ffmpeg})
     if (!platform::is_file(engine))
       return fail(Error::of(Error::Kind::kEngineMissing, shown(engine)));
-  const auto video = TRY(engines::probe_media(console.engines, extract.input, console.run));
-  const media::FramePlan plan = TRY(plan_real_frames(extract, video, console));
+  const presets::GenerationPolicy policy = TRY(policy_from_args(extract.policy));
+  engines::VideoInfo info =
+      TRY(engines::probe_video_info(console.engines, extract.input, console.run));
+  info.total_frames = TRY(engines::count_video_frames(console.engines, extract.input, console.run));
+  const auto plan = media::plan_automatic_video_frames(policy, info, extract.quality);
 
-  const engines::VideoInfo& info = video.info;
   const bool sideways = info.rotation % 180 != 0;
   // The tier high takes its largest frames, whatever this machine could train.
   const std::optional<uint64_t> memory =
