@@ -111,7 +111,7 @@ std::optional<process::StepProgress> ColmapProgress::read_registration(std::stri
 
   const bool refines = is_refinement(lower_ascii(text));
   if (refines) {
-    registered_ = std::max(registered_, number.value_or(0));
+    if (number) registered_ = std::max(registered_, *number);
     if (registered_ == 0) return std::nullopt;
   } else {
     if (!number) return std::nullopt;
