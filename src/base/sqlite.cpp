@@ -150,6 +150,7 @@ Result<SqliteDatabase> SqliteDatabase::open_immutable(const Path& path) {
   sqlite3* connection = database.connection_.get();
   sqlite3_db_config(connection, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 0, nullptr);
   sqlite3_db_config(connection, SQLITE_DBCONFIG_ENABLE_VIEW, 0, nullptr);
+  sqlite3_drop_modules(connection, nullptr);  // no tables but plain ones
   std::error_code ignored;
   const uint64_t size = std::filesystem::file_size(path, ignored);
   sqlite3_limit(connection, SQLITE_LIMIT_LENGTH, std::clamp<uint64_t>(size, 1 << 16, 1 << 30));

@@ -50,7 +50,7 @@ TEST_F(Sqlite, TrustsNothingInADatabaseFromOutside) {
       "CREATE TABLE t(a, b, c, d, huge AS (hex(zeroblob(100000)))); INSERT INTO t VALUES "
       "(300, -1, 'x', CAST(x'ff' AS TEXT));"
       "CREATE VIEW endless AS WITH RECURSIVE n(x) AS (SELECT 1 UNION ALL SELECT x FROM n) "
-      "SELECT x FROM n"));
+      "SELECT x FROM n; CREATE VIRTUAL TABLE program USING fts5(x)"));
   const auto database = SqliteDatabase::open_immutable(path).value();
   auto row = database.query("SELECT a, b, c, d FROM t").value();
   ASSERT_EQ(row.next(), true);
@@ -64,6 +64,7 @@ TEST_F(Sqlite, TrustsNothingInADatabaseFromOutside) {
   EXPECT_FALSE(row.checked_text(3));
 
   EXPECT_FALSE(database.query("SELECT x FROM endless"));
+  EXPECT_FALSE(database.query("SELECT x FROM program"));
   EXPECT_FALSE(database.query("SELECT huge FROM t").value().next());
 }
 

@@ -117,29 +117,36 @@ class Comparison {
 
   // An image has a frame of its own with the image's id, and a camera a rig with the camera's id.
   Result<> check_frames() {
-    TRY(each_image(
-        "SELECT d.data_id,d.frame_id,d.sensor_id,f.rig_id,r.ref_sensor_id,"
-        "r.ref_sensor_type FROM frame_data d JOIN frames f USING(frame_id) "
-        "JOIN rigs r USING(rig_id) WHERE d.sensor_type=0",
-        [](const ColmapImage& image, const ColmapRows& row) -> Result<> {
-          if (TRY(row.number<uint32_t>(1)) != image.image_id ||
-              TRY(row.number<uint32_t>(2)) != image.camera_id ||
-              TRY(row.number<uint32_t>(3)) != image.camera_id ||
-              TRY(row.number<uint32_t>(4)) != image.camera_id || TRY(row.number<uint32_t>(5)) != 0)
-            return difference("frame", image.image_id);
-          return {};
-        }));
-    auto row =
-        TRY(database_.query("SELECT frame_id FROM frame_data GROUP BY frame_id HAVING COUNT(*)>1"));
-    while (TRY(row.next())) {
-      const auto frame = TRY(row.number<uint32_t>(0));
-      if (images_.contains(frame)) return difference("frame of several images", frame);
+    TRY(each_image("SELECT frame_id,data_id,sensor_id,sensor_type FROM frame_data",
+                   [](const ColmapImage& image, const ColmapRows& row) -> Result<> {
+                     if (TRY(row.number<uint32_t>(1)) != image.image_id ||
+                         TRY(row.number<uint32_t>(2)) != image.camera_id ||
+                         TRY(row.number<uint32_t>(3)) != 0)
+                       return difference("frame data", image.image_id);
+                     return {};
+                   }));
+    std::set<uint32_t> cameras;
+    TRY(each_image("SELECT frame_id,rig_id FROM frames",
+                   [&](const ColmapImage& image, const ColmapRows& row) -> Result<> {
+                     if (TRY(row.number<uint32_t>(1)) != image.camera_id)
+                       return difference("frame", image.image_id);
+                     cameras.insert(image.camera_id);
+                     return {};
+                   }));
+
+    std::set<uint32_t> missing = cameras;
+    auto rig = TRY(database_.query("SELECT rig_id,ref_sensor_id,ref_sensor_type FROM rigs"));
+    while (TRY(rig.next())) {
+      const auto id = TRY(rig.number<uint32_t>(0));
+      if (missing.erase(id) != 0 &&
+          (TRY(rig.number<uint32_t>(1)) != id || TRY(rig.number<uint32_t>(2)) != 0))
+        return difference("rig", id);
     }
-    row = TRY(database_.query("SELECT DISTINCT rig_id FROM rig_sensors"));
-    while (TRY(row.next())) {
-      const auto rig = TRY(row.number<uint32_t>(0));
-      if (std::ranges::count(model_.cameras, rig, &ColmapCameraRecord::camera_id) > 0)
-        return difference("rig of several cameras", rig);
+    if (!missing.empty()) return difference("missing rig", *missing.begin());
+    rig = TRY(database_.query("SELECT rig_id FROM rig_sensors"));
+    while (TRY(rig.next())) {
+      const auto id = TRY(rig.number<uint32_t>(0));
+      if (cameras.contains(id)) return difference("rig of several cameras", id);
     }
     return {};
   }

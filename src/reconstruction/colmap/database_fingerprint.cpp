@@ -69,6 +69,17 @@ class Fingerprinter {
 
   // One row for each image, with its keypoints and descriptors.
   Result<> hash_features() {
+    // Rows that name an image twice would multiply each other in the join below.
+    for (const char* table : {"keypoints", "descriptors"})
+      TRY(each(
+          fmt::format("SELECT COUNT(*),COUNT(DISTINCT CAST(image_id AS INTEGER)) FROM {}", table),
+          [&](const ColmapRows& row) -> Result<> {
+            const uint64_t images = result_.images_by_name.size();
+            if (TRY(row.number<uint64_t>(0)) != images || TRY(row.number<uint64_t>(1)) != images)
+              return artifact_unavailable_error();
+            return {};
+          }));
+
     Sha256 digest;
     digest.add_text("artifact-features-v1");
     auto image = result_.images_by_name.begin();
@@ -100,13 +111,6 @@ class Fingerprinter {
              "CROSS JOIN descriptors d ON d.image_id=i.image_id ORDER BY i.name COLLATE BINARY",
              hash_image));
     if (image != result_.images_by_name.end()) return artifact_unavailable_error();
-    for (const char* table : {"keypoints", "descriptors"})
-      TRY(each(fmt::format("SELECT COUNT(*) FROM {}", table),
-               [&](const ColmapRows& row) -> Result<> {
-                 if (TRY(row.number<uint64_t>(0)) != keypoint_counts_.size())
-                   return artifact_unavailable_error();
-                 return {};
-               }));
     result_.features_fingerprint = digest.hex();
     return {};
   }

@@ -66,6 +66,9 @@ TEST_F(ColmapDatabaseTest, FingerprintRefusesWhatDoesNotFitTogether) {
            "DELETE FROM keypoints WHERE image_id=1",
            "DELETE FROM descriptors WHERE image_id=1",
            "INSERT INTO keypoints VALUES(3,0,2,NULL); INSERT INTO descriptors VALUES(3,0,128,NULL)",
+           "DROP TABLE keypoints; CREATE TABLE keypoints AS SELECT 1 image_id,0 rows,2 cols,NULL "
+           "data"
+           " FROM images",  // both of one image
            "UPDATE keypoints SET cols=3",
            "UPDATE keypoints SET rows=4611686018427387904",
            "UPDATE descriptors SET cols=64, rows=2*rows",
@@ -145,6 +148,8 @@ TEST_F(ColmapDatabaseTest, AgreesWithTheModelMadeFromIt) {
       {"INSERT INTO frame_data VALUES(1,9,2,1)", true, false},
       {"INSERT INTO rig_sensors VALUES(1,2,0)", true, false},
       {"UPDATE rigs SET ref_sensor_type=1", true, false},
+      {"DELETE FROM rigs", true, false},
+      {"UPDATE frames SET rig_id=2", true, false},
       {"DROP TABLE frames", true, false},
   };
   for (const auto& [sql, features, more_images] : cases) {

@@ -62,7 +62,7 @@ Result<LineReader> LineReader::open(const Path& path) {
 }
 
 Result<std::optional<std::string_view>> LineReader::next() {
-  constexpr size_t kPiece = 1 << 16, kLongest = 64 << 20;
+  constexpr size_t kPiece = 1 << 16, kLongest = 16 << 20;
   for (size_t searched = begin_;;) {
     const size_t end = buffer_.find('\n', searched);
     if (end != std::string::npos || at_end_) {

@@ -61,7 +61,7 @@ class LineReader {
  public:
   static Result<LineReader> open(const Path& path);
 
-  // None at the end of the file. The line is good until the next call. One of more than 64 MiB
+  // None at the end of the file. The line is good until the next call. One of more than 16 MiB
   // fails: no model has it.
   Result<std::optional<std::string_view>> next();
   // The next line that is neither empty nor a comment, trimmed.

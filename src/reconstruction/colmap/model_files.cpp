@@ -29,6 +29,11 @@ Result<std::vector<Path>> locate_colmap_model_files(const Path& model) {
   return files;
 }
 
+void remember_colmap_model_folder(std::set<Path>& models, const Path& folder) {
+  if (!locate_colmap_model_files(folder)) return;
+  if (auto real = platform::real_path(folder)) models.insert(*std::move(real));
+}
+
 Result<std::string> hash_sparse_model_files(const Path& model, const CancelToken& cancel) {
   std::vector<Path> files = {model / "cameras.bin", model / "images.bin", model / "points3D.bin"};
   if (!std::ranges::all_of(files, platform::is_file)) files = TRY(locate_colmap_model_files(model));

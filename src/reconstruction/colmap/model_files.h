@@ -1,6 +1,7 @@
 // The files of a COLMAP model, and the pictures that it names.
 #pragma once
 
+#include <set>
 #include <string_view>
 #include <vector>
 
@@ -12,6 +13,9 @@ namespace torvane::reconstruction {
 // them, rigs and frames. All are binary where "cameras.bin" exists, else all are text. Links are
 // refused.
 Result<std::vector<Path>> locate_colmap_model_files(const Path& model);
+
+// Adds the folder, without links, when a complete model lies in it.
+void remember_colmap_model_folder(std::set<Path>& models, const Path& folder);
 
 // The identity of a model by the content of its files.
 Result<std::string> hash_sparse_model_files(const Path& model, const CancelToken& cancel = {});

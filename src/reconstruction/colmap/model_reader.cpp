@@ -11,7 +11,6 @@ namespace torvane::reconstruction {
 namespace {
 
 constexpr uint64_t kMostCameras = 100000;
-constexpr size_t kLongestName = 32768;
 // Sizes of the smallest records, without name, observations and track.
 constexpr size_t kImageSize = 73, kPointSize = 51;
 
@@ -99,10 +98,33 @@ Result<std::vector<ColmapCameraRecord>> read_text_cameras(const Path& path) {
 
 using ImageStep = std::function<Result<>(ColmapImage&)>;
 
-Result<> read_binary_images(const Path& path, Observations observations, const ImageStep& step) {
+// What is said of a damaged file depends on what it is read for.
+struct ImageTexts {
+  size_t longest_name;
+  const char *long_name, *name_encoding, *truncated, *short_line, *image_id, *camera_id, *pose;
+};
+constexpr ImageTexts kListTexts = {.longest_name = 32768,
+                                   .long_name = "COLMAP 图像名称异常过长",
+                                   .name_encoding = "COLMAP 图像名称不是有效 UTF-8",
+                                   .truncated = "COLMAP 模型文件提前结束，内容可能已损坏",
+                                   .short_line = "COLMAP images.txt 内容不完整",
+                                   .image_id = "COLMAP 图像 ID 无效",
+                                   .camera_id = "COLMAP 图像相机 ID 无效",
+                                   .pose = "Invalid COLMAP pose"};
+constexpr ImageTexts kPoseTexts = {.longest_name = 4096,
+                                   .long_name = "Invalid image name",
+                                   .name_encoding = "Non UTF-8 image name",
+                                   .truncated = "Truncated images.bin",
+                                   .short_line = "Invalid COLMAP image pose",
+                                   .image_id = "Invalid image id",
+                                   .camera_id = "Invalid camera id",
+                                   .pose = "Invalid COLMAP pose"};
+
+Result<> read_binary_images(const Path& path, Observations observations, const ImageTexts& texts,
+                            const ImageStep& step) {
   BinaryReader file = TRY(BinaryReader::open(path));
   const auto count = TRY(file.take_number<uint64_t>());
-  TRY(file.check_count(count, kImageSize));
+  if (!file.check_count(count, kImageSize)) return fail(texts.truncated);
   ColmapImage image;
   for (uint64_t i = 0; i < count; ++i) {
     const char* head = TRY(file.take(64));
@@ -110,33 +132,33 @@ Result<> read_binary_images(const Path& path, Observations observations, const I
     take(head, image.rotation);
     take(head, image.translation);
     take(head, image.camera_id);
-    auto name = TRY(file.take_text(kLongestName));
-    if (!name) return fail("COLMAP 图像名称异常过长");
-    if (!is_utf8(*name)) return fail("COLMAP 图像名称不是有效 UTF-8");
+    auto name = TRY(file.take_text(texts.longest_name));
+    if (!name) return fail(texts.long_name);
+    if (!is_utf8(*name)) return fail(texts.name_encoding);
     image.name = *std::move(name);
     const auto points = TRY(file.take_number<uint64_t>());
-    if (observations == Observations::kRead) {
+    if (!file.check_count(points, sizeof(ColmapObservation))) return fail(texts.truncated);
+    if (observations == Observations::kRead)
       TRY(file.take_list(points, image.observations));
-    } else {
-      TRY(file.check_count(points, sizeof(ColmapObservation)));
+    else
       TRY(file.skip(points * sizeof(ColmapObservation)));
-    }
     TRY(step(image));
   }
-  if (file.left() > 0) return imported_colmap_validation_error("bytes behind the last image");
+  if (observations == Observations::kRead && file.left() > 0)
+    return fail("images.bin goes on after the last image");
   return {};
 }
 
-Result<> parse_image(std::string_view line, ColmapImage& image) {
+Result<> parse_image(std::string_view line, const ImageTexts& texts, ColmapImage& image) {
   const auto parts = words(line);
-  if (parts.size() < 10) return fail("COLMAP images.txt 内容不完整");
-  if (!parse(parts[0], image.image_id)) return fail("COLMAP 图像 ID 无效");
-  if (!parse(parts[8], image.camera_id)) return fail("COLMAP 图像相机 ID 无效");
+  if (parts.size() < 10) return fail(texts.short_line);
+  if (!parse(parts[0], image.image_id)) return fail(texts.image_id);
+  if (!parse(parts[8], image.camera_id)) return fail(texts.camera_id);
   const std::span<const std::string_view> pose(parts.begin() + 1, 7);
   if (!parse(pose, image.rotation) || !parse(pose.subspan(4), image.translation))
-    return fail("Invalid COLMAP image pose");
+    return fail(texts.pose);
   image.name = join(std::span(parts).subspan(9), " ");
-  if (!is_utf8(image.name)) return fail("COLMAP 图像名称不是有效 UTF-8");
+  if (!is_utf8(image.name)) return fail(texts.name_encoding);
   return {};
 }
 
@@ -151,20 +173,23 @@ Result<> parse_observations(std::string_view line, std::vector<ColmapObservation
             (id == "-1" || parse(id, point.point3d_id));
     if (id == "-1") point.point3d_id = ColmapObservation::kNoPoint;
   }
-  if (!valid) return imported_colmap_validation_error("invalid observations");
+  if (!valid) return fail("invalid observations in images.txt");
   return {};
 }
 
-Result<> read_text_images(const Path& path, Observations observations, const ImageStep& step) {
+Result<> read_text_images(const Path& path, Observations observations, const ImageTexts& texts,
+                          const ImageStep& step) {
   LineReader file = TRY(LineReader::open(path));
   ColmapImage image;
   while (const auto line = TRY(file.next_record())) {
-    TRY(parse_image(*line, image));
+    TRY(parse_image(*line, texts, image));
     // The line after an image's holds its observations, also when it is empty.
-    const auto points = TRY(file.next());
+    auto points = TRY(file.next());
     if (observations == Observations::kRead) {
-      if (!points) return imported_colmap_validation_error("an image without observation line");
+      if (!points) return fail("images.txt ends before an image's observations");
       TRY(parse_observations(*points, image.observations));
+    } else {
+      while (points && trim(*points).starts_with('#')) points = TRY(file.next());
     }
     TRY(step(image));
   }
@@ -191,7 +216,7 @@ Result<> read_binary_points(const Path& path, const PointStep& step) {
     TRY(file.take_list(track_size, point.track));
     TRY(step(point));
   }
-  if (file.left() > 0) return imported_colmap_validation_error("bytes behind the last point");
+  if (file.left() > 0) return fail("points3D.bin goes on after the last point");
   return {};
 }
 
@@ -205,7 +230,7 @@ Result<> parse_point(std::string_view line, ColmapPoint3D& point) {
   for (size_t i = 0; valid && i < point.track.size(); ++i)
     valid = parse(parts[8 + 2 * i], point.track[i].image_id) &&
             parse(parts[9 + 2 * i], point.track[i].point2d_index);
-  if (!valid) return imported_colmap_validation_error("invalid point");
+  if (!valid) return fail("invalid point in points3D.txt");
   return {};
 }
 
@@ -217,6 +242,13 @@ Result<> read_text_points(const Path& path, const PointStep& step) {
     TRY(step(point));
   }
   return {};
+}
+
+Result<> read_images(const Path& model, ModelForm form, Observations observations,
+                     const ImageTexts& texts, const ImageStep& step) {
+  return is_binary(model, "images", form)
+             ? read_binary_images(model / "images.bin", observations, texts, step)
+             : read_text_images(model / "images.txt", observations, texts, step);
 }
 
 }  // namespace
@@ -246,21 +278,24 @@ Result<std::vector<ColmapImage>> read_colmap_images(const Path& model) {
 }
 
 Result<std::vector<ColmapImage>> read_colmap_image_poses(const Path& model) {
-  // Programs other than COLMAP write text with few digits.
-  const double tolerance = is_binary(model, "images", ModelForm::kEither) ? 1e-5 : 1e300;
+  const bool binary = is_binary(model, "images", ModelForm::kEither);
   std::vector<ColmapImage> images;
-  TRY(for_each_colmap_image(model, Observations::kSkip, [&](ColmapImage& image) -> Result<> {
+  const auto keep = [&](ColmapImage& image) -> Result<> {
     if (images.size() == 1'000'000) return fail("Too many panorama poses");
     if (image.name.find_first_of("/\\") != std::string::npos || image.name == "..")
       return fail("Invalid panorama image path");
+    const auto finite = [](double part) { return std::isfinite(part); };
+    if (!std::ranges::all_of(image.rotation, finite) ||
+        !std::ranges::all_of(image.translation, finite))
+      return fail(binary ? "Invalid panorama pose" : "Non-finite COLMAP pose");
     double length = 0;
     for (double part : image.rotation) length += part * part;
-    const auto finite = [](double part) { return std::isfinite(part); };
-    if (!(std::abs(length - 1) <= tolerance) || !std::ranges::all_of(image.translation, finite))
-      return fail("Invalid panorama pose");
+    // Programs other than COLMAP write text with few digits.
+    if (binary && std::abs(length - 1) > 1e-5) return fail("Invalid panorama pose");
     images.push_back(std::move(image));
     return {};
-  }));
+  };
+  TRY(read_images(model, ModelForm::kEither, Observations::kSkip, kPoseTexts, keep));
   std::ranges::stable_sort(images, {}, &ColmapImage::name);
   return images;
 }
@@ -273,16 +308,20 @@ Result<ColmapSparseModel> read_colmap_sparse_model(const Path& model, ModelForm 
       return {};
     };
   };
-  TRY(for_each_colmap_image(model, Observations::kRead, keep(result.images), form));
-  TRY(for_each_colmap_point(model, keep(result.points), form));
+  const auto read_lists = [&]() -> Result<> {
+    TRY(for_each_colmap_image(model, Observations::kRead, keep(result.images), form));
+    return for_each_colmap_point(model, keep(result.points), form);
+  };
+  const Result<> read = read_lists();
+  if (!read && read.error().kind() == Error::Kind::kProcessFailed)
+    return imported_colmap_validation_error(read.error().detail());
+  TRY(read);
   return result;
 }
 
 Result<> for_each_colmap_image(const Path& model, Observations observations,
                                const std::function<Result<>(ColmapImage&)>& step, ModelForm form) {
-  return is_binary(model, "images", form)
-             ? read_binary_images(model / "images.bin", observations, step)
-             : read_text_images(model / "images.txt", observations, step);
+  return read_images(model, form, observations, kListTexts, step);
 }
 
 Result<> for_each_colmap_point(const Path& model,

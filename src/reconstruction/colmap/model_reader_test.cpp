@@ -5,7 +5,13 @@
 namespace torvane::reconstruction {
 namespace {
 
-using ColmapReaderTest = ColmapTest;
+class ColmapReaderTest : public ColmapTest {
+ protected:
+  Result<> read_with_observations() {
+    return for_each_colmap_image(folder, Observations::kRead,
+                                 [](ColmapImage&) { return Result<>(); });
+  }
+};
 
 constexpr const char* kEndedEarly = "COLMAP 模型文件提前结束，内容可能已损坏";
 constexpr const char* kMismatch = "COLMAP 数据不完整或与图片不匹配，无法直接训练。";
@@ -107,7 +113,6 @@ TEST_F(ColmapReaderTest, RefusesImages) {
       {1, image("a", ~uint64_t{0}) + point, kEndedEarly},
       {1, image(std::string(32769, 'a')), "COLMAP 图像名称异常过长"},
       {1, image("\xFF"), "COLMAP 图像名称不是有效 UTF-8"},
-      {1, image("a") + "x", kMismatch},
       {1, image(std::string(32768, 'a')), "no failure"},
       {2, image("a", 1) + point + image(""), "no failure"},
       {0, "", "no failure"},
@@ -115,33 +120,47 @@ TEST_F(ColmapReaderTest, RefusesImages) {
   for (const auto& [count, records, refusal] : cases) {
     write("images.bin", bytes(count) + records);
     EXPECT_EQ(failure(read_colmap_images(folder)), refusal);
-    const auto with_points =
-        for_each_colmap_image(folder, Observations::kRead, [](ColmapImage&) { return Result<>(); });
-    EXPECT_EQ(failure(with_points), refusal);
+    EXPECT_EQ(failure(read_with_observations()), refusal);
   }
+  write("images.bin", bytes<uint64_t>(1) + image("a") + "x");
+  EXPECT_EQ(failure(read_with_observations()), "images.bin goes on after the last image");
 
   ASSERT_TRUE(platform::remove_file(folder / "images.bin"));
   const std::string line = "1 1 0 0 0 0 0 0 1 a b.jpg\n";
+  constexpr std::string_view kObservations = "invalid observations in images.txt";
   const struct {
     std::string content;
-    std::string_view refusal, refusal_with_points;
+    std::string_view refusal, refusal_with_observations;
   } texts[] = {
       {"1 1 0 0 0 0 0 0 1\n\n", "COLMAP images.txt 内容不完整", "COLMAP images.txt 内容不完整"},
       {"x 1 0 0 0 0 0 0 1 a\n\n", "COLMAP 图像 ID 无效", "COLMAP 图像 ID 无效"},
       {"1 1 0 0 0 0 0 0 -1 a\n\n", "COLMAP 图像相机 ID 无效", "COLMAP 图像相机 ID 无效"},
-      {line, "no failure", kMismatch},
+      {line, "no failure", "images.txt ends before an image's observations"},
       {line + "\n" + line + "1 2 -1 3 4 +5", "no failure", "no failure"},
-      {line + "1 2\n", "no failure", kMismatch},
-      {line + "1 2 -01\n", "no failure", kMismatch},
-      {line + "# comment\n", "no failure", kMismatch},
+      {line + "1 2\n", "no failure", kObservations},
+      {line + "1 2 -01\n", "no failure", kObservations},
+      {line + "# comment\n1 2 -1\n", "no failure", kObservations},
   };
-  for (const auto& [content, refusal, refusal_with_points] : texts) {
+  for (const auto& [content, refusal, refusal_with_observations] : texts) {
     write("images.txt", content);
     EXPECT_EQ(failure(read_colmap_images(folder)), refusal) << content;
-    const auto with_points =
-        for_each_colmap_image(folder, Observations::kRead, [](ColmapImage&) { return Result<>(); });
-    EXPECT_EQ(failure(with_points), refusal_with_points) << content;
+    EXPECT_EQ(failure(read_with_observations()), refusal_with_observations) << content;
   }
+}
+
+TEST_F(ColmapReaderTest, WholeModelIsRefusedInTheWordsForUsers) {
+  ASSERT_TRUE(write_colmap_model_binary(small_scene(), folder));
+  write_text_model(small_scene(), folder);
+  for (const char* name : {"images.bin", "points3D.bin", "images.txt", "points3D.txt"}) {
+    const std::string good = content(name);
+    const ModelForm form = Path(name).extension() == ".bin" ? ModelForm::kBinary : ModelForm::kText;
+    write(name, good + "x");
+    EXPECT_EQ(failure(read_colmap_sparse_model(folder, form)), kMismatch) << name;
+    write(name, good);
+    EXPECT_EQ(failure(read_colmap_sparse_model(folder, form)), "no failure") << name;
+  }
+  ASSERT_TRUE(platform::remove_file(folder / "points3D.txt"));
+  EXPECT_TRUE(read_colmap_sparse_model(folder, ModelForm::kText).error().is_not_found());
 }
 
 TEST_F(ColmapReaderTest, RefusesPoints) {
@@ -157,7 +176,7 @@ TEST_F(ColmapReaderTest, RefusesPoints) {
       {uint64_t{1} << 60, head, kEndedEarly},
       {1, head + bytes<uint64_t>(2) + seen, kEndedEarly},
       {1, head + bytes(~uint64_t{0}) + seen, kEndedEarly},
-      {1, head + bytes<uint64_t>(1) + seen + "x", kMismatch},
+      {1, head + bytes<uint64_t>(1) + seen + "x", "points3D.bin goes on after the last point"},
       {2, head + bytes<uint64_t>(1) + seen + head + bytes<uint64_t>(0), "no failure"},
   };
   for (const auto& [count, records, refusal] : cases) {
@@ -168,7 +187,7 @@ TEST_F(ColmapReaderTest, RefusesPoints) {
   for (const char* line : {"1 0 0 0 1 2 3", "1 0 0 0 1 2 3 0 5", "1 0 0 0 256 2 3 0",
                            "1 0 0 0 1 2 3 0 -1 0", "1 0 0 zero 1 2 3 0"}) {
     write("points3D.txt", line);
-    EXPECT_EQ(failure(read()), kMismatch) << line;
+    EXPECT_EQ(failure(read()), "invalid point in points3D.txt") << line;
   }
 }
 
@@ -188,11 +207,29 @@ TEST_F(ColmapReaderTest, GivesPosesOrderedByName) {
   EXPECT_EQ(failure(read({.name = "sub\\a.jpg"})), "Invalid panorama image path");
   EXPECT_EQ(failure(read({.name = ".."})), "Invalid panorama image path");
   EXPECT_EQ(failure(read({.name = "a", .translation = {0, NAN, 0}})), "Invalid panorama pose");
+  EXPECT_EQ(failure(read({.name = std::string(4097, 'a')})), "Invalid image name");
+  EXPECT_EQ(failure(read({.name = "\xFF"})), "Non UTF-8 image name");
+  ASSERT_TRUE(read({.name = "a"}));
+  const std::string whole = content("images.bin");
+  write("images.bin", whole.substr(0, whole.size() - 1));
+  EXPECT_EQ(failure(read_colmap_image_poses(folder)), "Truncated images.bin");
   const ColmapImage rounded = {.name = "a", .rotation = {1.00001, 0, 0, 0}};
   EXPECT_EQ(failure(read(rounded)), "Invalid panorama pose");
+
   ASSERT_TRUE(platform::remove_file(folder / "images.bin"));
   write_text_model(model, folder);
   EXPECT_EQ(read_colmap_image_poses(folder)->front().rotation, rounded.rotation);
+  const std::pair<const char*, const char*> texts[] = {
+      {"1 1 0 0 0 0 0 0 1", "Invalid COLMAP image pose"},
+      {"1 one 0 0 0 0 0 0 1 a", "Invalid COLMAP pose"},
+      {"1 nan 0 0 0 0 0 0 1 a", "Non-finite COLMAP pose"},
+      {"-1 1 0 0 0 0 0 0 1 a", "Invalid image id"},
+      {"1 1 0 0 0 0 0 0 x a", "Invalid camera id"},
+      {"1 1 0 0 0 0 0 0 1 a/b", "Invalid panorama image path"}};
+  for (const auto& [line, refusal] : texts) {
+    write("images.txt", line);
+    EXPECT_EQ(failure(read_colmap_image_poses(folder)), refusal) << line;
+  }
 }
 
 TEST(ColmapCamera, IsPlausibleWithinLimits) {

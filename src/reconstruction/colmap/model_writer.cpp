@@ -17,6 +17,7 @@ class BinaryWriter {
   void add(const T& value) {
     buffer_.append(reinterpret_cast<const char*>(&value), sizeof value);
   }
+  void add_text(const std::string& text) { buffer_.append(text.c_str(), text.size() + 1); }
   template <class T>
   void add_list(const std::vector<T>& list) {
     buffer_.append(reinterpret_cast<const char*>(list.data()), list.size() * sizeof(T));
@@ -52,8 +53,7 @@ void add(BinaryWriter& file, const ColmapImage& image) {
   file.add(image.rotation);
   file.add(image.translation);
   file.add(image.camera_id);
-  for (char c : image.name) file.add(c);
-  file.add('\0');
+  file.add_text(image.name);
   file.add<uint64_t>(image.observations.size());
   file.add_list(image.observations);
 }

@@ -71,8 +71,8 @@ std::optional<ReferenceView> view_from(const ColmapImage& image, const ColmapCam
   const double cx = camera.params[layout.focal_count], cy = camera.params[layout.focal_count + 1];
   const double width = camera.width, height = camera.height;
   const auto& [w, x, y, z] = image.rotation;
-  if (!(fx > 0 && fy > 0 && std::hypot(std::hypot(w, x), std::hypot(y, z)) >= 1e-8))
-    return std::nullopt;
+  const double length = std::hypot(std::hypot(w, x), std::hypot(y, z));
+  if (!(fx > 0 && fy > 0 && length >= 1e-8 && std::isfinite(length))) return std::nullopt;
 
   const auto k = radial_coefficients(camera);
   const auto horizontal = angle_of_view(fx, width, k), vertical = angle_of_view(fy, height, k);

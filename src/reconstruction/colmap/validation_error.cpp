@@ -9,7 +9,7 @@ std::unexpected<Error> colmap_data_mismatch_error() {
 }
 
 std::unexpected<Error> imported_colmap_validation_error(std::string_view reason) {
-  log::debug("reconstruction::direct_input", "Imported COLMAP validation failed: {}", reason);
+  log::warning("reconstruction::direct_input", "Imported COLMAP validation failed: {}", reason);
   return colmap_data_mismatch_error();
 }
 

@@ -1,7 +1,8 @@
 // From pictures to a sparse model, with the engines of this machine.
 #include "engines/engine_paths.h"
 #include "platform/temporary_folder.h"
-#include "reconstruction/colmap/model_reader.h"
+#include "reconstruction/colmap/database_check.h"
+#include "reconstruction/colmap/validated_model.h"
 #include "reconstruction/mapping/features.h"
 #include "reconstruction/mapping/mapper.h"
 #include "reconstruction/mapping/mapper_output.h"
@@ -42,7 +43,10 @@ TEST(SparseModel, AllPicturesOfACaptureFindTheirPlace) {
   EXPECT_EQ(model->registered_images, 12u);
   EXPECT_EQ(model->input_images, 12u);
   EXPECT_GT(model->points, 100u);
-  EXPECT_EQ(read_colmap_images(model->folder)->size(), 12u);
+  const auto loaded = load_validated_sparse_model(model->folder);
+  ASSERT_TRUE(loaded) << loaded.error().text();
+  EXPECT_EQ(loaded->images.size(), 12u);
+  EXPECT_TRUE(database_fits_imported_model(database, *loaded));
 }
 
 }  // namespace
