@@ -2,6 +2,7 @@
 // other in the input, between lines "----", and are read as binary and as text.
 #include <cstdlib>
 
+#include "base/log.h"
 #include "platform/temporary_folder.h"
 #include "reconstruction/colmap/model_reader.h"
 #include "reconstruction/colmap/model_writer.h"
@@ -36,6 +37,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   static const Path written = folder.path() / "written";
   static const bool made = platform::create_folders(binary) && platform::create_folders(text);
   if (!made) std::abort();
+  log::set_filter("off");  // every refusal has its line
 
   const auto parts = parts_of({reinterpret_cast<const char*>(data), size});
   const char* names[] = {"cameras", "images", "points3D"};

@@ -41,6 +41,17 @@ TEST_F(ColmapReaderTest, BothFormsGiveTheSameModel) {
   EXPECT_EQ(read_colmap_images(folder).value(), model.images);
 }
 
+TEST_F(ColmapReaderTest, NothingIsLeftOfAModelThatIsReplaced) {
+  write_text_model(small_scene(), folder);
+  write("rigs.bin", "");
+  write("frames.bin", "");
+  write("notes.txt", "");
+  ASSERT_TRUE(write_colmap_model_binary({}, folder));
+  EXPECT_EQ(platform::list_folder(folder).value(),
+            (std::vector<std::string>{"cameras.bin", "images.bin", "notes.txt", "points3D.bin"}));
+  EXPECT_EQ(content("images.bin"), std::string(8, '\0'));
+}
+
 TEST_F(ColmapReaderTest, RefusesCameras) {
   const auto camera = [](uint32_t id, int32_t model, uint64_t width, std::vector<double> params) {
     std::string text = bytes(id) + bytes(model) + bytes(width) + bytes<uint64_t>(480);
@@ -211,6 +222,8 @@ TEST_F(ColmapReaderTest, GivesPosesOrderedByName) {
   EXPECT_EQ(failure(read({.name = "\xFF"})), "Non UTF-8 image name");
   ASSERT_TRUE(read({.name = "a"}));
   const std::string whole = content("images.bin");
+  write("images.bin", whole + "x");
+  EXPECT_TRUE(read_colmap_image_poses(folder));
   write("images.bin", whole.substr(0, whole.size() - 1));
   EXPECT_EQ(failure(read_colmap_image_poses(folder)), "Truncated images.bin");
   const ColmapImage rounded = {.name = "a", .rotation = {1.00001, 0, 0, 0}};

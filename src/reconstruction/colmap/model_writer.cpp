@@ -81,6 +81,9 @@ Result<> write_records(const Path& path, const auto& records) {
 
 Result<> write_colmap_model_binary(const ColmapSparseModel& model, const Path& folder) {
   TRY(platform::create_folders(folder));
+  for (const char* name : {"rigs.bin", "frames.bin", "cameras.txt", "images.txt", "points3D.txt",
+                           "rigs.txt", "frames.txt"})
+    TRY(platform::remove_file(folder / name));
   TRY(write_records(folder / "cameras.bin", model.cameras));
   TRY(write_records(folder / "images.bin", model.images));
   return write_records(folder / "points3D.bin", model.points);

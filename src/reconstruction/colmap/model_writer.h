@@ -6,8 +6,9 @@
 namespace torvane::reconstruction {
 
 // "cameras.bin", "images.bin" and "points3D.bin" in COLMAP's binary form. The folder is made when
-// it is missing; other files in it are left alone. Nothing is synced: whoever needs the model to
-// appear whole writes into a folder of its own and moves that.
+// it is missing. What else it has of an earlier model is removed, for it would say something else;
+// other files are left alone. Nothing is synced: whoever needs the model to appear whole writes
+// into a folder of its own and moves that.
 Result<> write_colmap_model_binary(const ColmapSparseModel& model, const Path& folder);
 
 }  // namespace torvane::reconstruction

@@ -91,15 +91,16 @@ TEST_F(ColmapModelTest, FilesAreFoundAsOneSet) {
   EXPECT_EQ(locate_colmap_model_files(folder)->back(), folder / "points3D.txt");
   const std::string text_identity = hash_sparse_model_files(folder).value();
 
-  write("cameras.bin", "1");
+  write("cameras.bin", "a");
   EXPECT_EQ(failure(locate_colmap_model_files(folder)), missing("images.bin"));
-  write("images.bin", "2");
+  write("images.bin", "b");
   std::filesystem::create_symlink("images.bin", folder / "points3D.bin");
   EXPECT_EQ(failure(locate_colmap_model_files(folder)), missing("points3D.bin"));
-  write("points3D.bin", "3");
+  write("points3D.bin", "c");
   EXPECT_EQ(locate_colmap_model_files(folder)->size(), 3u);
 
   const std::string identity = hash_sparse_model_files(folder).value();
+  EXPECT_EQ(identity, "e03079b65db69eeb4a8e9895005422a4f62e5be792f53be13988f5b1a294a2ff");
   EXPECT_NE(identity, text_identity);
   write("rigs.bin", "4");
   EXPECT_EQ(failure(locate_colmap_model_files(folder)),
@@ -107,8 +108,8 @@ TEST_F(ColmapModelTest, FilesAreFoundAsOneSet) {
   write("frames.bin", "5");
   EXPECT_EQ(locate_colmap_model_files(folder)->at(4), folder / "frames.bin");
   EXPECT_EQ(hash_sparse_model_files(folder), identity);
-  write("cameras.bin", "2");
-  write("images.bin", "1");
+  write("cameras.bin", "b");
+  write("images.bin", "a");
   EXPECT_NE(hash_sparse_model_files(folder), identity);
   ASSERT_TRUE(platform::remove_file(folder / "rigs.bin"));
   ASSERT_TRUE(platform::create_folders(folder / "rigs.bin"));
