@@ -39,6 +39,7 @@ Result<DatabaseMatrix> ColmapRows::matrix(int first_column, size_t value_size) c
 
 Result<ColmapDatabase> ColmapDatabase::open_immutable(const Path& path) {
   const Path real = TRY(platform::real_path(path));
+  TRY(check_database_sidecars(real));
   return ColmapDatabase(TRY(map_colmap_database_error(SqliteDatabase::open_immutable(real))));
 }
 

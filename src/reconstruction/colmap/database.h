@@ -55,7 +55,8 @@ struct TableColumn {
 
 class ColmapDatabase {
  public:
-  // Nobody may write meanwhile; see check_database_sidecars().
+  // Nobody may write meanwhile. Refuses a database with pending changes, as
+  // check_database_sidecars() does.
   static Result<ColmapDatabase> open_immutable(const Path& path);
 
   Result<ColmapRows> query(std::string_view sql) const;

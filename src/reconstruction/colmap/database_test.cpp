@@ -112,6 +112,7 @@ TEST_F(ColmapDatabaseTest, NoticesThatOthersWrite) {
     write(name, content);
     EXPECT_EQ(failure(fingerprint_colmap_database_stable(path)), accepted ? "no failure" : kPending)
         << name;
+    EXPECT_EQ(database_fits_imported_model(path, small_scene()), accepted) << name;
     ASSERT_TRUE(platform::remove_file(folder / name));
   }
   ASSERT_TRUE(platform::create_folders(folder / "database.db-wal"));
