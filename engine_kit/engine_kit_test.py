@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
-"""Takes the small sample capture through the fronts, from the video to the sparse model, and asks
-them for what they can't do."""
+"""Takes the small sample capture through the programs, from the video to the trained model, and
+asks them for what they can't do."""
 
 import os
 import pathlib
@@ -15,8 +15,10 @@ import unittest
 BUILD = pathlib.Path(__file__).resolve().parent.parent / "build"
 FFMPEG = BUILD / "engines/ffmpeg/ffmpeg"
 COLMAP = BUILD / "engines/colmap/bin/colmap"
+BRUSH = BUILD / "engines/brush/brush_app"
 VOCABULARY = next((BUILD / "engines/colmap/lib/colmap").glob("*.bin"), None)
 VIDEO = BUILD / "sample/small/walk.mp4"
+PHOTOS = BUILD / "sample/small/photos"
 PLAN = range(2, 60, 5)
 
 
@@ -70,7 +72,7 @@ class EngineKit(unittest.TestCase):
         self.assertEqual(code, 0, output)
         return output
 
-    def test_from_video_to_sparse_model(self):
+    def test_from_video_to_trained_model(self):
         frames = self.extract_frames()
         statistics = (self.folder / "frames.stats").read_text().splitlines()
         self.assertEqual(statistics, [f"{i}\t{n}\t{512 * n}\t1/15360" for i, n in enumerate(PLAN)])
@@ -129,11 +131,41 @@ class EngineKit(unittest.TestCase):
         self.assertEqual(len(list((flat / "images").iterdir())), len(PLAN))
         self.assertEqual(record_count(flat / "sparse/frames.bin"), len(PLAN))
 
+        (flat / "sparse").rename(flat / "0")
+        (flat / "sparse").mkdir()
+        (flat / "0").rename(flat / "sparse/0")
+        train = (BRUSH, "--total-train-iters", 20, "--max-resolution", 100, "--export-every", 20,
+                 "--export-path", self.folder, "--export-name", "model.ply", flat)
+        code, output = run(*train)
+        self.assertEqual(code, 0, output)
+        self.assertTrue((self.folder / "model.ply").read_bytes().startswith(b"ply\n"))
+        cut_off = flat / "images" / names[3]
+        os.truncate(cut_off, cut_off.stat().st_size // 2)
+        code, output = run(*train)
+        self.assertEqual(code, 1, output)
+        self.assertIn(f"Failed to load dataset: {cut_off}: Corrupt JPEG data", output)
+
+    def test_photos_with_16_bits(self):
+        photos = self.folder / "photos"
+        (photos / "more").mkdir(parents=True)
+        photo = PHOTOS / "IMG_0001.jpg"
+        for name, pixels in (("8.png", "rgb24"), ("more/16.png", "rgb48be")):
+            code, output = run(FFMPEG, "-i", photo, "-pix_fmt", pixels, photos / name)
+            self.assertEqual(code, 0, output)
+        before = (photos / "more/16.png").read_bytes()
+        self.colmap("feature_extractor", "--database_path", self.database, "--image_path", photos)
+        with sqlite3.connect(self.database) as database:
+            counts = dict(database.execute(
+                "SELECT name, rows FROM images JOIN keypoints USING (image_id)"))
+        database.close()
+        self.assertEqual(counts.keys(), {"8.png", "more/16.png"})
+        self.assertAlmostEqual(counts["more/16.png"] / counts["8.png"], 1, delta=0.05)
+        self.assertEqual((photos / "more/16.png").read_bytes(), before)
+
     def test_what_it_cannot_do_fails(self):
-        pictures = BUILD / "sample/small/photos"
-        extract = ("feature_extractor", "--database_path", self.database, "--image_path", pictures)
+        extract = ("feature_extractor", "--database_path", self.database, "--image_path", PHOTOS)
         match = ("sequential_matcher", "--database_path", self.database)
-        mapper = ("mapper", "--database_path", self.database, "--image_path", pictures,
+        mapper = ("mapper", "--database_path", self.database, "--image_path", PHOTOS,
                   "--output_path", self.folder)
         tree = self.folder / "tree.bin"
         tree.write_bytes(bytes(1000))
@@ -143,7 +175,7 @@ class EngineKit(unittest.TestCase):
             ((*extract, "--FeatureExtraction.use_gpu", 1), "is not supported"),
             ((*extract, "--ImageReader.camera_model", "EQUIRECTANGULAR"), "CameraModel"),
             ((*extract, "--Nothing.known", 1), "unrecognised option '--Nothing.known'"),
-            ((*extract, "--image_path", pictures), "cannot be specified more than once"),
+            ((*extract, "--image_path", PHOTOS), "cannot be specified more than once"),
             ((*match, "--SequentialMatching.loop_detection", 1,
               "--SequentialMatching.vocab_tree_path", tree), "vocabulary tree"),
             (("pose_prior_mapper", "-h"), "not recognized"),
@@ -160,18 +192,26 @@ class EngineKit(unittest.TestCase):
         self.assertRegex(output, r"E\d{8} .*\] Failed to create any sparse model\n")
 
     def test_nothing_outlives_a_front(self):
+        photos, temporary = self.folder / "photos", self.folder / "temporary"
+        photos.mkdir()
+        temporary.mkdir()
+        code, output = run(FFMPEG, "-i", PHOTOS / "IMG_0001.jpg", "-pix_fmt", "rgb48be", "-vf",
+                           "scale=4000:-1", photos / "1.png")
+        self.assertEqual(code, 0, output)
         for number in (signal.SIGTERM, signal.SIGKILL):
             with self.subTest(number=number):
                 front = subprocess.Popen(
                     [COLMAP, "feature_extractor", "--database_path", self.database, "--image_path",
-                     BUILD / "sample/small/photos"], stdout=subprocess.DEVNULL,
-                    stderr=subprocess.DEVNULL)
-                while not (working := children(front.pid)):
+                     photos], stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL,
+                    env={**os.environ, "TMPDIR": str(temporary)})
+                # One works, the other waits to remove the copies that it works on.
+                while len(working := children(front.pid)) < 2:
                     time.sleep(0.01)
                 os.kill(front.pid, number)
                 self.assertEqual(front.wait(), -number)
-                deadline = time.monotonic() + 5
-                while pathlib.Path(f"/proc/{working[0]}").exists():
+                deadline = time.monotonic() + 10
+                while (any(pathlib.Path(f"/proc/{child}").exists() for child in working)
+                       or any(temporary.iterdir())):
                     self.assertLess(time.monotonic(), deadline)
                     time.sleep(0.01)
 

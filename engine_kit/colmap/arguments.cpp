@@ -72,13 +72,16 @@ torvane::Result<front::Arguments> arguments_for_3_8(const Command& command,
   Options translated;
   for (const Option& option : options_of(command)) {
     const auto given = options.find(option.name);
-    if (given == options.end() || option.becomes == "idle" ||
-        plain_boolean(given->second) == option.default_value)
+    if (given == options.end() || option.becomes == "idle") continue;
+    const std::string& value = given->second;
+    const bool leaves_it_open = value.empty() || value == "-1";  // not always known to 3.8
+    if (plain_boolean(value) == option.default_value &&
+        (option.becomes == "fixed" || leaves_it_open))
       continue;
     if (option.becomes == "fixed")
       return torvane::fail(
-          fmt::format("--{} {} is not supported by this build", option.name, given->second));
-    translated.insert_or_assign(std::string(option.becomes), given->second);
+          fmt::format("--{} {} is not supported by this build", option.name, value));
+    translated.insert_or_assign(std::string(option.becomes), value);
   }
   if (!command.use_gpu_option.empty()) translated.emplace(command.use_gpu_option, "0");
 

@@ -5,14 +5,14 @@
 #include <algorithm>
 #include <cstdlib>
 #include <fstream>
-#include <functional>
 #include <iterator>
-#include <memory>
 #include <set>
 
 #include "database.h"
 #include "log.h"
 #include "model.h"
+#include "pictures.h"
+#include "temporary_folder.h"
 
 namespace colmap {
 namespace {
@@ -27,15 +27,9 @@ std::string value(const Options& options, std::string_view name) {
   return found == options.end() ? "" : found->second;
 }
 
-int run_3_8(
-    const Arguments& arguments,
-    const std::function<void(std::string_view)>& look = [](std::string_view) {}) {
+int run_3_8(const Arguments& arguments) {
   setenv("QT_QPA_PLATFORM", "offscreen", 1);  // it is a desktop program too
-  Translator translate;
-  return front::run("/usr/bin/colmap", arguments, [&](std::string_view line) {
-    look(line);
-    translate(line);
-  });
+  return front::run("/usr/bin/colmap", arguments, Translator());
 }
 
 // The trees of 4.2 have another form, and 3.8 would take any file for one.
@@ -72,26 +66,16 @@ Result<> hold_listed_cameras(Options& options) {
   return {};
 }
 
-// On a copy of the database that is gone once it has been read, so that nothing is left if we are
-// killed.
-Result<int> map(Arguments arguments) {
+// Puts copies in the place of what 3.8 can't read or would change.
+Result<> lend_files(const Command& command, Arguments& arguments) {
+  const auto images = std::ranges::find(arguments, "--image_path");
+  if (images != arguments.end()) images[1] = TRY(readable_pictures(images[1]));
   const auto database = std::ranges::find(arguments, "--database_path");
-  if (database == arguments.end()) return run_3_8(arguments);
-  std::string folder = std::filesystem::temp_directory_path() / "torvane-mapper-XXXXXX";
-  if (!mkdtemp(folder.data())) return fail("cannot create a folder like " + folder);
-  // 3.8 may be removing files in it at the same moment, so that one attempt may not be enough.
-  const auto clean_up = [&](auto...) {
-    std::error_code ignored;
-    std::filesystem::remove_all(folder, ignored);
-  };
-  const std::shared_ptr<void> at_the_end(nullptr, clean_up);
-  TRY(copy_for_mapper(database[1], folder + "/database.db"));
-  database[1] = folder + "/database.db";
-  bool has_been_read = false;
-  return run_3_8(arguments, [&](std::string_view line) {
-    has_been_read = has_been_read || line.starts_with("Elapsed time:");
-    if (has_been_read) clean_up();
-  });
+  if (command.files != Files::kModels || database == arguments.end()) return {};
+  const Path copy = TRY(make_temporary_folder()) / "database.db";
+  TRY(copy_for_mapper(database[1], copy));
+  database[1] = copy;
+  return {};
 }
 
 Result<> complete_models(const Options& options) {
@@ -110,7 +94,8 @@ Result<> complete_models(const Options& options) {
 Result<int> do_command(const Command& command, Options options) {
   TRY(hold_listed_cameras(options));
   TRY(check_vocabulary(options));
-  const Arguments arguments = TRY(arguments_for_3_8(command, options));
+  Arguments arguments = TRY(arguments_for_3_8(command, options));
+  TRY(lend_files(command, arguments));
   const std::string database = value(options, "database_path");
   const Path output = value(options, "output_path");
   int status = 0;
@@ -121,7 +106,7 @@ Result<int> do_command(const Command& command, Options options) {
       if (!database.empty()) TRY(take_back_database(database));
       break;
     case Files::kModels:
-      status = TRY(map(arguments));
+      status = run_3_8(arguments);
       if (status == 0) TRY(complete_models(options));
       break;
     case Files::kModel:

@@ -137,10 +137,10 @@ class Run {
             "remaining={:.0f}s",
             step, options_.total_steps, loss, speed, double(options_.total_steps - step) / speed);
       }
+      if (last || step % options_.export_every == 0) TRY(save(trainer, last));
       if (!test_views_.empty() && (last || step % options_.test_every_step == 0)) {
         TRY(test(trainer, seconds_since(start)));
       }
-      if (last || step % options_.export_every == 0) TRY(save(trainer, last));
     }
     return {};
   }
@@ -158,8 +158,9 @@ class Run {
       total.ssim += ssim / double(test_views_.size());
       if (options_.save_tests) {
         const std::string name = Path(view.name).stem().native();
-        TRY(write_png(options_.export_folder / fmt::format("eval_{}_{}.png", trainer.steps(), name),
-                      side_by_side(photo, rendered)));
+        TRY(kit::write_png(
+            options_.export_folder / fmt::format("eval_{}_{}.png", trainer.steps(), name),
+            side_by_side(photo, rendered)));
       }
     }
     say("PSNR {:.3f}, ssim {:.4f} after {:.0f}s", total.psnr, total.ssim, elapsed);

@@ -6,23 +6,14 @@
 #include <vector>
 
 #include "base/result.h"
+#include "pixels.h"
 #include "trainer/camera.h"
 
 namespace trainer {
 
+using kit::Pixels;
 using torvane::Path;
 using torvane::Result;
-
-// Pixels of 8 bits as they are in the file, four channels each: red, green, blue, alpha.
-struct Pixels {
-  int width = 0, height = 0;
-  bool has_alpha = false;
-  std::vector<uint8_t> values;
-};
-
-// JPEG or PNG, told apart by their content.
-Result<Pixels> read_pixels(const Path& path);
-Result<> write_png(const Path& path, const Pixels& pixels);
 
 // How a real lens bends what a pinhole camera would see.
 struct Lens {

@@ -4,6 +4,7 @@
 
 #include <fstream>
 
+#include "base/numbers.h"
 #include "gmock/gmock.h"
 #include "gtest/gtest.h"
 #include "trainer/loss.h"
@@ -202,7 +203,7 @@ class TrainingTest : public testing::Test {
       for (size_t c = 0; c < 3; ++c) pixels.values.push_back(photo.planes[c][i]);
       pixels.values.push_back(255);
     }
-    ASSERT_TRUE(write_png(path, pixels));
+    ASSERT_TRUE(kit::write_png(path, pixels));
   }
 
   struct Output {
@@ -335,14 +336,14 @@ TEST_F(TrainingTest, MasksAndAlphaSayWhatCounts) {
   // The left half of every photo is replaced by red that is not meant to be learnt.
   for (int i = 0; i < kViews; ++i) {
     const Path path = folder_ / "images" / fmt::format("{}.png", i);
-    Pixels pixels = *read_pixels(path);
+    Pixels pixels = *kit::read_pixels(path);
     for (size_t p = 0; p < pixels.values.size(); p += 4) {
       if (p / 4 % kWidth < kWidth / 2) {
         pixels.values[p] = 255, pixels.values[p + 1] = pixels.values[p + 2] = 0;
         pixels.values[p + 3] = 0;
       }
     }
-    ASSERT_TRUE(write_png(path, pixels));
+    ASSERT_TRUE(kit::write_png(path, pixels));
   }
   const auto dataset = read_dataset(folder_);
   ASSERT_TRUE(dataset);
@@ -360,6 +361,21 @@ TEST_F(TrainingTest, MasksAndAlphaSayWhatCounts) {
   EXPECT_EQ(transparent.planes[Picture::kAlpha][left], 0);
   EXPECT_EQ(transparent.planes[Picture::kRed][left], 0);
   EXPECT_EQ(transparent.planes[Picture::kAlpha][right], 255);
+}
+
+TEST(Pixels, SixteenBitsBecomeEight) {
+  // A PNG file with one pixel, 4040 8080 c0c0.
+  constexpr std::string_view kFile =
+      "89504e470d0a1a0a0000000d4948445200000001000000011002000000c0e78f9d0000000f49444154789c637070"
+      "68683870000008870301b371bdd30000000049454e44ae426082";
+  const Path path = testing::TempDir() + "sixteen_bits.png";
+  std::ofstream file(path, std::ios::binary);
+  for (size_t i = 0; i < kFile.size(); i += 2)
+    file.put(char(torvane::hex_digit(kFile[i]) * 16 + torvane::hex_digit(kFile[i + 1])));
+  file.close();
+  const auto pixels = kit::read_pixels(path);
+  ASSERT_TRUE(pixels) << pixels.error().text();
+  EXPECT_THAT(pixels->values, testing::ElementsAre(0x40, 0x80, 0xc0, 0xff));
 }
 
 TEST(Program, ListsTheProcessorAsItsAdapter) {

@@ -80,7 +80,7 @@ class Watch {
   void confirm(std::string_view device) {
     device_reported_ = true;
     const auto& expected = training_.gpu.name;
-    if (!expected || model_key(*expected) == model_key(device)) return;
+    if (!expected || adapter_names_match(*expected, device)) return;
     stop_.cancel(Error::message(
         fmt::format("Brush started on a different graphics device (expected {}, actual {})",
                     *expected, device)));
@@ -116,8 +116,8 @@ class Watch {
 Result<Path> run_trainer(const BrushStep& step, const BrushTraining& training,
                          process::RunContext& run) {
   TRY(run.cancel.check());
-  const std::vector<std::string> arguments = TRY(build_trainer_arguments(training));
   TRY(prepare_export_folder(training.export_folder));
+  const std::vector<std::string> arguments = TRY(build_trainer_arguments(training));
 
   const CancelToken stop = run.cancel.child();
   Watch watch(training, run, stop);

@@ -95,8 +95,8 @@ std::vector<Match> match_adapters(const std::vector<TrainerAdapter>& adapters,
   for (size_t i = 0; i < adapters.size(); ++i) {
     Match& match = matches[i];
     if (match.device) continue;
-    const auto is_free = [&, key = model_key(adapters[i].name)](const auto& card) {
-      return !taken.contains(card.index) && model_key(card.name) == key;
+    const auto is_free = [&](const auto& card) {
+      return !taken.contains(card.index) && adapter_names_match(card.name, adapters[i].name);
     };
     if (!match.identity) {
       match.identity = first(identities, is_free);

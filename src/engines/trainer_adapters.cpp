@@ -66,4 +66,8 @@ std::string model_key(std::string_view name) {
   return key;
 }
 
+bool adapter_names_match(std::string_view a, std::string_view b) {
+  return model_key(a) == model_key(b);
+}
+
 }  // namespace torvane::engines

@@ -26,5 +26,6 @@ std::vector<TrainerAdapter> parse_adapter_list(std::string_view output);
 // The same for all ways in which tools write a card's name: "NVIDIA GeForce RTX 4090" is
 // "nvidiageforcertx4090".
 std::string model_key(std::string_view name);
+bool adapter_names_match(std::string_view a, std::string_view b);
 
 }  // namespace torvane::engines

@@ -1,18 +1,22 @@
+#include "pixels.h"
+
 #include <jpeglib.h>
 #include <png.h>
+
+#include <jerror.h>  // needs jpeglib.h
 
 #include <csetjmp>
 #include <cstdio>
 #include <cstring>
 #include <memory>
 
-#include "trainer/picture.h"
-
-namespace trainer {
+namespace kit {
 namespace {
 
 using torvane::Error;
 using torvane::fail;
+using torvane::Path;
+using torvane::Result;
 
 // A damaged header must not claim all memory.
 constexpr uint64_t kMostPixels = 1 << 28;
@@ -38,6 +42,10 @@ bool read_jpeg(std::FILE* file, Pixels& pixels, JpegFailure& failure) {
     std::longjmp(self->leave, 1);
   };
   failure.output_message = [](j_common_ptr) {};
+  // The library would go on and make the rest of a picture grey that was cut off.
+  failure.emit_message = [](j_common_ptr info, int) {
+    if (info->err->msg_code == JWRN_HIT_MARKER) info->err->error_exit(info);
+  };
   jpeg_create_decompress(&jpeg);
   if (setjmp(failure.leave)) {
     jpeg_destroy_decompress(&jpeg);
@@ -74,6 +82,7 @@ Result<Pixels> read_png(std::FILE* file) {
     }
     pixels.has_alpha = png.format & PNG_FORMAT_FLAG_ALPHA;
     png.format = PNG_FORMAT_RGBA;
+    png.flags |= PNG_IMAGE_FLAG_16BIT_sRGB;  // unless the file says otherwise
     pixels.width = int(png.width), pixels.height = int(png.height);
     pixels.values.resize(PNG_IMAGE_SIZE(png));
     png_image_finish_read(&png, nullptr, pixels.values.data(), 0, nullptr);
@@ -102,10 +111,11 @@ Result<> write_png(const Path& path, const Pixels& pixels) {
   png.version = PNG_IMAGE_VERSION;
   png.width = png_uint_32(pixels.width), png.height = png_uint_32(pixels.height);
   png.format = PNG_FORMAT_RGBA;
+  png.flags = PNG_IMAGE_FLAG_FAST;
   if (!png_image_write_to_file(&png, path.c_str(), 0, pixels.values.data(), 0, nullptr)) {
     return fail(std::string(png.message));
   }
   return {};
 }
 
-}  // namespace trainer
+}  // namespace kit
