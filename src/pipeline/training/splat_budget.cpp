@@ -2,7 +2,7 @@
 
 #include "base/threads.h"
 #include "media/visible_pixels.h"
-#include "platform/files.h"
+#include "reconstruction/colmap/model_files.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -10,15 +10,11 @@ namespace {
 using presets::FineSplatBudget;
 using presets::invalid_training_data_budget_error;
 
-// `folder` is free of links.
 Result<uint64_t> count_pixels(const ModelCoverage::Image& image, const Path& folder,
                               std::optional<uint32_t> longer_edge, const CancelToken& cancel) {
-  const Path named = folder / image.name;
-  if (!is_inside(named, folder)) return invalid_training_data_budget_error();
-  const Path file = TRY(platform::real_path(named));
-  if (!is_inside(file, folder) || !platform::is_file(file))
-    return invalid_training_data_budget_error();
-  const auto pixels = TRY(media::count_visible_pixels(file, longer_edge, cancel));
+  const auto file = reconstruction::resolve_contained_file(folder, image.name);
+  if (!file && !file.error().io_kind()) return invalid_training_data_budget_error();
+  const auto pixels = TRY(media::count_visible_pixels(TRY(file), longer_edge, cancel));
   if (pixels.stored_size != image.camera_size) return invalid_training_data_budget_error();
   return pixels.count;
 }
@@ -46,10 +42,10 @@ Result<FineSplatBudget> compute_splat_budget(const ModelCoverage& model,
     budget.training_max_resolution = training_max_resolution;
   }
 
-  const Path folder = TRY(platform::real_path(training_images));
   std::vector<uint64_t> pixels(model.images.size());
   TRY(parallel_for(pixels.size(), cancel, [&](size_t i) -> Result<> {
-    pixels[i] = TRY(count_pixels(model.images[i], folder, budget.training_max_resolution, cancel));
+    pixels[i] =
+        TRY(count_pixels(model.images[i], training_images, budget.training_max_resolution, cancel));
     return {};
   }));
   for (uint64_t count : pixels)

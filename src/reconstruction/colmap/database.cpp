@@ -27,14 +27,14 @@ Result<std::string_view> ColmapRows::text(int column) const {
 }
 
 Result<DatabaseMatrix> ColmapRows::matrix(int first_column, size_t value_size) const {
-  const auto rows = TRY(number<uint64_t>(first_column));
-  const auto cols = TRY(number<uint64_t>(first_column + 1));
-  const DatabaseMatrix matrix = {rows, cols, query_.bytes(first_column + 2).value_or("")};
+  const auto rows = TRY(number<int64_t>(first_column));
+  const auto cols = TRY(number<int64_t>(first_column + 1));
+  const std::string_view data = query_.bytes(first_column + 2).value_or("");
   uint64_t size = 0;
-  if (__builtin_mul_overflow(matrix.rows, matrix.cols, &size) ||
-      __builtin_mul_overflow(size, value_size, &size) || size != matrix.data.size())
+  if (rows < 0 || cols < 0 || __builtin_mul_overflow(rows, cols, &size) ||
+      __builtin_mul_overflow(size, value_size, &size) || size != data.size())
     return artifact_unavailable_error();
-  return matrix;
+  return DatabaseMatrix{static_cast<uint64_t>(rows), static_cast<uint64_t>(cols), data};
 }
 
 Result<ColmapDatabase> ColmapDatabase::open_immutable(const Path& path) {

@@ -70,6 +70,7 @@ TEST_F(ColmapDatabaseTest, FingerprintRefusesWhatDoesNotFitTogether) {
            "data"
            " FROM images",  // both of one image
            "UPDATE keypoints SET cols=3",
+           "UPDATE keypoints SET rows=-1",
            "UPDATE keypoints SET rows=4611686018427387904",
            "UPDATE descriptors SET cols=64, rows=2*rows",
            "UPDATE descriptors SET data=zeroblob(length(data)-1)",
