@@ -140,7 +140,7 @@ Result<> name_by_source_frame(const Path& folder, std::string_view extension,
   for (size_t i = 0; i < files.size(); ++i) {
     const std::string name =
         fmt::format("{}{:010}{}", kFramePrefix, records[i].source_frame_index, ending);
-    TRY(platform::move_new(files[i], folder / name));
+    TRY(platform::rename_replacing(files[i], folder / name));
   }
   return {};
 }
@@ -158,6 +158,8 @@ Result<ExtractedFrames> install(const FrameExtraction& extraction, const WorkFol
   if (extraction.alpha) moves.insert(moves.begin(), {from.masks, to.masks});
   for (const auto& [source, target] : moves) {
     TRY(platform::create_folders(target));
+    // At once, unless there is something else in the target folder.
+    if (platform::rename_replacing(source, target)) continue;
     for (const std::string& name : TRY(platform::list_folder(source)))
       TRY(platform::move_new(source / name, target / name));
   }

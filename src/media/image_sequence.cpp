@@ -2,6 +2,7 @@
 
 #include "media/image_listing.h"
 #include "media/input_identity.h"
+#include "platform/files.h"
 
 namespace torvane::media {
 namespace {
@@ -69,10 +70,20 @@ Result<ImageSequence> inspect_image_sequence(const std::vector<Path>& paths, Seq
       .images = std::move(images), .info = info, .projection = std::move(projection)};
 }
 
+Result<ImageSequence> inspect_image_set(const std::vector<Path>& paths, std::string source_identity,
+                                        const CancelToken& cancel) {
+  if (paths.size() < 2) return fail("每个图片集至少需要2张图片。");
+  ImageSequence sequence = TRY(inspect_image_sequence(paths, SequenceSizes::kAny, cancel));
+  sequence.projection.source_identity = std::move(source_identity);
+  return sequence;
+}
+
 Result<ImageSequence> analyze_image_folder(const Path& folder, SequenceSizes sizes,
                                            const CancelToken& cancel) {
   const std::string identity = TRY(compute_image_folder_identity(folder));
-  ImageSequence sequence = TRY(inspect_image_sequence(TRY(read_dir_sorted(folder)), sizes, cancel));
+  // The user may have chosen a link to it.
+  const std::vector<Path> images = TRY(read_dir_sorted(TRY(platform::real_path(folder))));
+  ImageSequence sequence = TRY(inspect_image_sequence(images, sizes, cancel));
   if (TRY(compute_image_folder_identity(folder)) != identity) return fail(material_changed_error());
   sequence.projection.source_identity = identity;
   return sequence;

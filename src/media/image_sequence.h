@@ -22,6 +22,11 @@ enum class SequenceSizes {
 Result<ImageSequence> inspect_image_sequence(const std::vector<Path>& images, SequenceSizes sizes,
                                              const CancelToken& cancel = {});
 
+// The same for pictures that were picked one by one, which may be of any sizes.
+Result<ImageSequence> inspect_image_set(const std::vector<Path>& images,
+                                        std::string source_identity,
+                                        const CancelToken& cancel = {});
+
 // The same for the pictures directly in a folder, with the folder's identity as that of the
 // projection. Fails with material_changed_error() when the folder changes meanwhile.
 Result<ImageSequence> analyze_image_folder(const Path& folder, SequenceSizes sizes,

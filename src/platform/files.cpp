@@ -123,6 +123,10 @@ Result<File> File::append(const Path& path) {
   return File(TRY(open_descriptor(path, O_WRONLY | O_CREAT | O_APPEND)));
 }
 
+Result<File> File::open_to_write(const Path& path) {
+  return File(TRY(open_descriptor(path, O_WRONLY | O_NOFOLLOW)));
+}
+
 Result<size_t> File::read(std::span<char> buffer) const {
   size_t done = 0;
   while (done < buffer.size()) {
@@ -154,6 +158,17 @@ Result<> File::write(std::string_view bytes) const {
         uninterrupted([&] { return ::write(descriptor(), bytes.data(), bytes.size()); });
     if (count == -1) return system_failure();
     bytes.remove_prefix(count);
+  }
+  return {};
+}
+
+Result<> File::write_at(uint64_t offset, std::string_view bytes) const {
+  while (!bytes.empty()) {
+    const ssize_t count =
+        uninterrupted([&] { return ::pwrite(descriptor(), bytes.data(), bytes.size(), offset); });
+    if (count == -1) return system_failure();
+    bytes.remove_prefix(count);
+    offset += count;
   }
   return {};
 }

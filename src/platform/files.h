@@ -51,13 +51,15 @@ bool path_exists(const Path& path);
 class File {
  public:
   static Result<File> open(const Path& path);  // for reading; never waits, not even for a pipe
-  static Result<File> create_new(const Path& path);  // for writing; fails where something exists
-  static Result<File> append(const Path& path);      // created when missing
+  static Result<File> create_new(const Path& path);     // for writing; fails where something exists
+  static Result<File> append(const Path& path);         // created when missing
+  static Result<File> open_to_write(const Path& path);  // keeps what is not written over
 
   // Fewer bytes than asked for only at the end of the file.
   Result<size_t> read(std::span<char> buffer) const;
   Result<size_t> read_at(uint64_t offset, std::span<char> buffer) const;
   Result<> write(std::string_view bytes) const;
+  Result<> write_at(uint64_t offset, std::string_view bytes) const;
   // Until the bytes are on the disk.
   Result<> sync() const;
   Result<FileStatus> status() const;

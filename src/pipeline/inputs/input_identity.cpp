@@ -15,6 +15,10 @@ Result<std::string> compute_input_identity(const InputSource& source) {
 
 Result<> input_changed_error(const GenerationInputs& inputs) {
   TRY(normalize_input_paths(inputs));
+  if (const auto* colmap = std::get_if<ReconstructionInput>(&inputs.value)) {
+    TRY(reconstruction::validate_reusable_colmap_input(colmap->input));
+    return {};
+  }
   for (const MaterialInput& item : std::get<MaterialInputs>(inputs.value).items) {
     if (!item.identity || compute_input_identity(item.source) == *item.identity) continue;
     return fail("INPUT_CHANGED: " + media::material_changed_error().detail());

@@ -10,7 +10,7 @@ namespace torvane::pipeline {
 Result<std::string> compute_input_identity(const InputSource& source);
 
 // Fails with "INPUT_CHANGED: ..." when a material is not what its recorded identity says. Materials
-// without one are passed over.
+// without one are passed over. A reconstruction is validated instead.
 Result<> input_changed_error(const GenerationInputs& inputs);
 
 // The source's files, if they have this identity before and after they were listed; otherwise

@@ -6,6 +6,8 @@
 #include "pipeline/inputs/material_screening.h"
 #include "platform/files.h"
 #include "platform/random.h"
+#include "reconstruction/colmap/model_files.h"
+#include "reconstruction/colmap/model_reader.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -26,6 +28,18 @@ std::vector<Path> given_paths(const InputSource& source) {
   if (const auto* video = std::get_if<VideoFile>(&source.value)) return {video->path};
   if (const auto* folder = std::get_if<ImageFolder>(&source.value)) return {folder->path};
   return std::get<ImageFiles>(source.value).paths;
+}
+
+Result<std::vector<Path>> paths_of(const ColmapInput& input) {
+  std::vector<Path> paths = {input.model, input.images};
+  if (const auto& database = input.database) {
+    // A missing database leaves its folder to be looked at.
+    const bool is_there = platform::file_status(*database) || !database->has_parent_path();
+    paths.push_back(is_there ? *database : database->parent_path());
+  }
+  for (const auto& image : TRY(reconstruction::read_colmap_images(input.model)))
+    paths.push_back(TRY(reconstruction::resolve_contained_file(input.images, image.name)));
+  return paths;
 }
 
 }  // namespace
@@ -98,14 +112,15 @@ Result<> find_colmap_model_in_inputs(const GenerationInputs& inputs) {
 }
 
 Result<std::vector<Path>> normalize_input_paths(const GenerationInputs& inputs) {
-  const auto* materials = std::get_if<MaterialInputs>(&inputs.value);
-  if (!materials) return fail(Error::of(Error::Kind::kColmapDisabled));
-  if (materials->items.empty()) return fail("请输入视频文件或图片文件夹");
+  if (const auto* colmap = std::get_if<ReconstructionInput>(&inputs.value))
+    return paths_of(colmap->input);
+  const auto& items = std::get<MaterialInputs>(inputs.value).items;
+  if (items.empty()) return fail("请输入视频文件或图片文件夹");
 
   std::vector<Path> paths;
   std::set<std::string_view> ids;
   std::set<Path> known;
-  for (const MaterialInput& item : materials->items) {
+  for (const MaterialInput& item : items) {
     const bool valid = !item.id.empty() && item.id.size() <= kLongestId && item.id != kReservedId;
     if (!valid || !ids.insert(item.id).second) return duplicate();
     if (const auto* video = std::get_if<VideoFile>(&item.source.value))

@@ -24,8 +24,9 @@ Result<std::vector<Path>> list_input_sources(const InputSource& source);
 // kUnsupportedInput when there are none or a list has a single picture.
 Result<> find_colmap_model_in_inputs(const GenerationInputs& inputs);
 
-// Every path that the materials use: for each, its video, folder or first picture, then its files.
-// Refuses ids that can't be told apart, files that come twice, and videos of other kinds.
+// Every path that the inputs use, as it was given: videos, folders and single pictures; of a
+// reconstruction also each picture in it. Refuses ids that can't be told apart, files that come
+// twice, and videos of other kinds.
 Result<std::vector<Path>> normalize_input_paths(const GenerationInputs& inputs);
 
 // Where the first material lies; empty when there is none.

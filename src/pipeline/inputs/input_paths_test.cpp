@@ -6,6 +6,7 @@
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/material_screening.h"
 #include "platform/temporary_folder.h"
+#include "reconstruction/colmap/test_model.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -144,6 +145,21 @@ TEST_F(InputPaths, OfARequestAreChecked) {
   EXPECT_EQ(primary_input_path(reconstruction), "m");
   EXPECT_EQ(primary_input_path({MaterialInputs{{pictures({b, a})}}}), b);
   EXPECT_EQ(primary_input_path({}), "");
+}
+
+TEST_F(InputPaths, OfAReconstructionAreItsFiles) {
+  const Path left = add("images/left 1.jpg"), right = add("images/right.jpg");
+  ASSERT_TRUE(reconstruction::write_colmap_model_binary(reconstruction::small_scene(),
+                                                        folder / "project/0"));
+  const GenerationInputs inputs{ReconstructionInput{{.model = folder / "project/0",
+                                                     .images = folder / "images",
+                                                     .database = folder / "project/database.db"}}};
+  EXPECT_THAT(
+      normalize_input_paths(inputs).value(),
+      ElementsAre(folder / "project/0", folder / "images", folder / "project", left, right));
+  EXPECT_FALSE(input_changed_error(inputs)) << "these are no pictures";
+  ASSERT_TRUE(platform::remove_file(left));
+  EXPECT_FALSE(normalize_input_paths(inputs));
 }
 
 TEST_F(InputPaths, ChangedFilesAreNoticed) {

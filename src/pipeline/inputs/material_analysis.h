@@ -8,10 +8,12 @@
 #include <string>
 #include <vector>
 
+#include "engines/engine_paths.h"
 #include "engines/video_info.h"
 #include "media/frame_plan.h"
 #include "media/image_sequence_info.h"
 #include "media/projection_detection.h"
+#include "process/run_context.h"
 
 namespace torvane::pipeline {
 
@@ -52,5 +54,15 @@ struct ReshootSourceSummary {
   bool operator==(const ReshootSourceSummary&) const = default;
   static const json::Type& json();
 };
+
+// Looks at a video or a folder of photos; the projection holds the identity of its files. What was
+// found is remembered while they stay the same. One analysis runs at a time. Fails with
+// media::material_changed_error() when the files change meanwhile.
+Result<InputAnalysis> analyze_material_source(const engines::EnginePaths& engines, const Path& path,
+                                              process::RunContext& run);
+// The same, but an earlier answer is taken where it still holds.
+Result<InputAnalysis> reuse_or_analyze_material(const engines::EnginePaths& engines,
+                                                const std::optional<InputAnalysis>& earlier,
+                                                const Path& path, process::RunContext& run);
 
 }  // namespace torvane::pipeline

@@ -49,6 +49,17 @@ Result<std::vector<Path>> list_plain_subfolders(const Path& folder) {
   return subfolders;
 }
 
+// Stops at the second: a folder may hold any number of them.
+Result<bool> has_two_pictures(const Path& folder) {
+  size_t count = 0;
+  for (const std::string& name : TRY(platform::list_folder(folder))) {
+    if (!media::is_supported_image_file(name)) continue;
+    const auto status = platform::link_status(folder / name);
+    if (status && status->is_regular() && ++count == 2) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 bool is_supported_video_file(const Path& path) {
@@ -75,8 +86,7 @@ Result<> screen_material_paths(const std::vector<Path>& paths) {
   size_t single_pictures = 0;
   for (const Path& path : paths) {
     if (TRY(platform::file_status(path)).is_folder()) {
-      if (TRY(media::read_dir_sorted(TRY(platform::real_path(path)))).size() < 2)
-        return unsupported();
+      if (!TRY(has_two_pictures(path))) return unsupported();
     } else if (media::is_supported_image_file(path)) {
       ++single_pictures;
     } else if (!is_supported_video_file(path)) {

@@ -1,0 +1,74 @@
+#include "pipeline/inputs/material_analysis.h"
+
+#include "engines/scripted_engines.h"
+#include "media/picture_fixtures.h"
+
+namespace torvane::pipeline {
+namespace {
+
+class MaterialAnalysisTest : public engines::ScriptedEngines {
+ protected:
+  Path add(const Path& name, std::string_view bytes = "x") {
+    EXPECT_TRUE(platform::create_folders((folder / name).parent_path()));
+    EXPECT_TRUE(platform::remove_file(folder / name));
+    EXPECT_TRUE(platform::write_new_file(folder / name, bytes));
+    return folder / name;
+  }
+  // ffprobe sees a panorama's shape in every video, after it has done `first`.
+  void ffprobe(std::string_view first = "") {
+    script(engines.ffprobe, fmt::format(R"({}
+echo '{{"streams":[{{"width":128,"height":64,"avg_frame_rate":"25/1"}}],"format":{{"duration":"4"}}}}')",
+                                        first));
+  }
+  process::RunContext run;
+};
+
+TEST_F(MaterialAnalysisTest, IsMadeOnceForFilesThatStayTheSame) {
+  ffprobe();
+  const Path clip = add("clip.MP4"), other = add("other.mov");
+  const auto first = analyze_material_source(engines, clip, run);
+  ASSERT_TRUE(first) << first.error().text();
+  EXPECT_EQ(first->video->total_frames, 100u);
+  EXPECT_TRUE(first->projection_detection->requires_choice);
+  EXPECT_FALSE(analyze_material_source(engines, other, run)->projection_detection->requires_choice)
+      << "no MP4";
+  EXPECT_EQ(calls("ffprobe"), 2u);
+  EXPECT_TRUE(analyze_material_source(engines, clip, run));
+  EXPECT_TRUE(reuse_or_analyze_material(engines, *first, clip, run));
+  EXPECT_EQ(calls("ffprobe"), 0u);
+
+  // Seven others and this one are as many as are remembered.
+  for (int i = 0; i < 8; ++i)
+    EXPECT_TRUE(analyze_material_source(engines, add(fmt::format("{}.mp4", i)), run));
+  EXPECT_EQ(calls("ffprobe"), 8u);
+  EXPECT_TRUE(reuse_or_analyze_material(engines, *first, clip, run));
+  EXPECT_EQ(calls("ffprobe"), 0u) << "the caller has it";
+  add("clip.MP4", "another");
+  const auto second = reuse_or_analyze_material(engines, *first, clip, run);
+  EXPECT_EQ(calls("ffprobe"), 1u);
+  EXPECT_NE(second->projection_detection->source_identity,
+            first->projection_detection->source_identity);
+}
+
+TEST_F(MaterialAnalysisTest, NoticesFilesThatChangeMeanwhile) {
+  const Path clip = add("clip.mp4");
+  ffprobe("echo more >> " + clip.native());
+  EXPECT_EQ(analyze_material_source(engines, clip, run).error().detail(),
+            "素材文件已发生变化，请重新分析后再生成");
+  ffprobe();
+  EXPECT_TRUE(analyze_material_source(engines, clip, run));
+  EXPECT_TRUE(analyze_material_source(engines, folder / "missing", run).error().is_not_found());
+}
+
+TEST_F(MaterialAnalysisTest, KnowsFoldersOfPhotos) {
+  add("photos/1.jpg", media::fixtures::jpeg({40, 30}));
+  add("photos/2.jpg", media::fixtures::jpeg({50, 30}));
+  const auto photos = analyze_material_source(engines, folder / "photos", run);
+  ASSERT_TRUE(photos) << photos.error().text();
+  EXPECT_EQ(photos->input_type, ProjectInputType::kImages);
+  EXPECT_EQ(photos->image_sequence->width, 50u);
+  EXPECT_EQ(photos->projection_detection->source_identity.size(), 64u);
+}
+
+}  // namespace
+}  // namespace torvane::pipeline
