@@ -259,12 +259,17 @@ TEST_F(VideoFrames, OfATrimmedVideoAreThoseThatAreLeft) {
   ffmpeg({"-v", "error", "-ss", "2", "-i", whole.native(), "-c", "copy", video.native()});
   EXPECT_EQ(engines::probe_video_info(engines, video, run)->total_frames, 100u);
 
-  const auto prepared =
-      prepare_video_frames(engines, {.video = video, .target = extraction(video).target}, run);
-  ASSERT_TRUE(prepared) << prepared.error().text();
-  EXPECT_EQ(prepared->frame_count, 50u);
-  EXPECT_EQ(number_on(work / "frames/frame_0000000000.jpg"), 50u);
-  EXPECT_EQ(number_on(work / "frames/frame_0000000049.jpg"), 99u);
+  VideoPreparation preparation{
+      .video = video, .target = extraction(video).target, .size = PictureSize{160, 48}};
+  for (const bool reads_times : {false, true}) {
+    if (reads_times) preparation.policy = presets::GenerationPolicy{};
+    const auto prepared = prepare_video_frames(engines, preparation, run);
+    ASSERT_TRUE(prepared) << prepared.error().text();
+    EXPECT_EQ(prepared->frame_count, 50u);
+    EXPECT_EQ(number_on(work / "frames/frame_0000000000.jpg"), 50u);
+    EXPECT_EQ(number_on(work / "frames/frame_0000000049.jpg"), 99u);
+    ASSERT_TRUE(platform::remove_tree(work));
+  }
 }
 
 TEST_F(VideoFrames, PreparationReadsExactTimesForNewPolicies) {
