@@ -69,6 +69,7 @@ std::optional<int> parse_options(int argc, char** argv, Options& o) {
 
   app.add_option("--eval-split-every", o.test_every_view,
                  "Holds every so many-th photo out of training to judge the model by")
+      ->check(CLI::Range(2, 1'000'000))
       ->group("Evaluation");
   app.add_option("--eval-every", o.test_every_step, "Steps between evaluations")
       ->check(CLI::PositiveNumber)
