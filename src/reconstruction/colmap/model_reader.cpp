@@ -101,7 +101,7 @@ using ImageStep = std::function<Result<>(ColmapImage&)>;
 // What is said of a damaged file depends on what it is read for.
 struct ImageTexts {
   size_t longest_name;
-  const char *long_name, *name_encoding, *truncated, *short_line, *image_id, *camera_id, *pose;
+  const char *long_name, *name_encoding, *truncated, *short_line, *image_id, *camera_id;
 };
 constexpr ImageTexts kListTexts = {.longest_name = 32768,
                                    .long_name = "COLMAP 图像名称异常过长",
@@ -109,16 +109,14 @@ constexpr ImageTexts kListTexts = {.longest_name = 32768,
                                    .truncated = "COLMAP 模型文件提前结束，内容可能已损坏",
                                    .short_line = "COLMAP images.txt 内容不完整",
                                    .image_id = "COLMAP 图像 ID 无效",
-                                   .camera_id = "COLMAP 图像相机 ID 无效",
-                                   .pose = "Invalid COLMAP pose"};
+                                   .camera_id = "COLMAP 图像相机 ID 无效"};
 constexpr ImageTexts kPoseTexts = {.longest_name = 4096,
                                    .long_name = "Invalid image name",
                                    .name_encoding = "Non UTF-8 image name",
                                    .truncated = "Truncated images.bin",
                                    .short_line = "Invalid COLMAP image pose",
                                    .image_id = "Invalid image id",
-                                   .camera_id = "Invalid camera id",
-                                   .pose = "Invalid COLMAP pose"};
+                                   .camera_id = "Invalid camera id"};
 
 Result<> read_binary_images(const Path& path, Observations observations, const ImageTexts& texts,
                             const ImageStep& step) {
@@ -156,7 +154,7 @@ Result<> parse_image(std::string_view line, const ImageTexts& texts, ColmapImage
   if (!parse(parts[8], image.camera_id)) return fail(texts.camera_id);
   const std::span<const std::string_view> pose(parts.begin() + 1, 7);
   if (!parse(pose, image.rotation) || !parse(pose.subspan(4), image.translation))
-    return fail(texts.pose);
+    return fail("Invalid COLMAP pose");
   image.name = join(std::span(parts).subspan(9), " ");
   if (!is_utf8(image.name)) return fail(texts.name_encoding);
   return {};
