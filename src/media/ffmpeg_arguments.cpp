@@ -33,6 +33,8 @@ Arguments statistics(const Path& file) {
           file.native(), "-stats_enc_pre_fmt", kFrameStatisticsFormat};
 }
 
+// The stream that ffprobe has looked at. By itself ffmpeg would take the one with most pixels.
+const Arguments kFirstVideo = {"-map", "0:v:0"};
 const Arguments kFromOne = {"-start_number", "1"};
 const Arguments kProgress = {"-progress", "pipe:1"};
 
@@ -40,7 +42,7 @@ const Arguments kProgress = {"-progress", "pipe:1"};
 
 Arguments build_exact_extraction_args(const Path& video, const ExtractionFiles& files, bool alpha) {
   if (!alpha) {
-    return head(video) + Arguments{"-filter_script:v", files.script.native()} +
+    return head(video) + kFirstVideo + Arguments{"-filter_script:v", files.script.native()} +
            statistics(files.frame_statistics) + Arguments{"-q:v", "2"} + kFromOne +
            Arguments{numbered(files.frames, "frame_%06d.jpg")} + kProgress;
   }
@@ -58,7 +60,7 @@ Arguments build_ffmpeg_extract_args(const Path& video, const ExtractionFiles& fi
            : "scale='min(1920,iw)':'min(1920,ih)':force_original_aspect_ratio=decrease";
   const std::string filter = fmt::format("fps={:.8f},{}", fps, scale);
   if (!alpha) {
-    return head(video) + Arguments{"-vf", filter, "-q:v", "2"} + kFromOne +
+    return head(video) + kFirstVideo + Arguments{"-vf", filter, "-q:v", "2"} + kFromOne +
            Arguments{numbered(files.frames, "frame_%06d.jpg")} + kProgress;
   }
   return head(video) + Arguments{"-filter_complex", fmt::format("[0:v]{}{}", filter, kAlphaSplit)} +

@@ -101,11 +101,12 @@ TEST(FrameMap, OnlyAnExactExtractionIsValid) {
 TEST(FfmpegArguments, AreInTheirOrder) {
   const ExtractionFiles files{"/a%b", "/m", "/s", "/f.stats", "/m.stats"};
   EXPECT_EQ(join(build_exact_extraction_args("/v.mp4", files, false), " "),
-            "-hide_banner -nostdin -nostats -y -i /v.mp4 -filter_script:v /s -fps_mode passthrough "
+            "-hide_banner -nostdin -nostats -y -i /v.mp4 -map 0:v:0 -filter_script:v /s -fps_mode "
+            "passthrough "
             "-stats_enc_pre /f.stats -stats_enc_pre_fmt {n}\t{ni}\t{ptsi}\t{tbi} -q:v 2 "
             "-start_number 1 /a%%b/frame_%06d.jpg -progress pipe:1");
   EXPECT_EQ(join(build_ffmpeg_extract_args("/v.mp4", files, 0.5, false, {}), " "),
-            "-hide_banner -nostdin -nostats -y -i /v.mp4 -vf fps=0.50000000,"
+            "-hide_banner -nostdin -nostats -y -i /v.mp4 -map 0:v:0 -vf fps=0.50000000,"
             "scale='min(1920,iw)':'min(1920,ih)':force_original_aspect_ratio=decrease -q:v 2 "
             "-start_number 1 /a%%b/frame_%06d.jpg -progress pipe:1");
   EXPECT_EQ(build_ffmpeg_extract_args("/v.mp4", files, 2, true, PictureSize{16, 9}).size(), 28u);
@@ -202,6 +203,17 @@ TEST_F(VideoFrames, AreTheFramesTheySayTheyAre) {
                 HasSubstr("\"mappingValid\": true"));
     EXPECT_EQ(platform::list_folder(work)->size(), 4u) << "nothing else is left";
   }
+}
+
+TEST_F(VideoFrames, ComeFromTheFirstTrack) {
+  const std::vector<std::string> form = {"-c:v", "libx264", "-pix_fmt", "yuv420p"};
+  const Path first = make_video("first.mp4", form);
+  const Path larger = make_video("larger.mp4", form, ",scale=640:192,reverse");
+  const Path video = folder / "both.mp4";
+  ffmpeg({"-v", "error", "-i", first.native(), "-i", larger.native(), "-map", "0", "-map", "1",
+          "-c", "copy", video.native()});
+  ASSERT_TRUE(extract_frames(engines, extraction(video), plan_of({7}), run));
+  EXPECT_EQ(number_on(work / "frames/frame_0000000007.jpg"), 7u);
 }
 
 TEST_F(VideoFrames, TransparentVideosGetMasks) {
