@@ -102,7 +102,8 @@ std::optional<process::StepProgress> ColmapProgress::read_registration(std::stri
   if (text.contains("Registering initial image pair") ||
       text.contains("Initializing with image pair")) {
     registered_ = 0;
-    return process::StepProgress{.message = engine_message(text)};
+    return process::StepProgress{
+        .message = engine_message(text), .total = images_, .unit = "images"};
   }
 
   const auto token = registered_frames(text);

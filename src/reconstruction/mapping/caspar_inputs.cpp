@@ -24,10 +24,10 @@ std::string model_name(std::optional<int64_t> model) {
 }
 
 Result<Selection> select_images(const SqliteDatabase& database, const MapperCommand& command) {
-  std::set<std::string, std::less<>> listed;
+  NameSet listed;
   if (command.image_list) {
-    const auto names = TRY(read_name_list(*command.image_list, "Mapper"));
-    listed.insert(names.begin(), names.end());
+    listed = TRY(read_name_list(*command.image_list, "Mapper"));
+    if (listed.empty()) return fail("empty mapper image list");
   }
   Selection selection;
   auto image =
@@ -36,11 +36,12 @@ Result<Selection> select_images(const SqliteDatabase& database, const MapperComm
   while (TRY(image.next())) {
     const std::string_view name = image.text(0).value_or("");
     if (command.image_list && !listed.contains(name)) continue;
+    if (!selection.emplace(name, image.integer(1).value_or(0)).second)
+      return fail("duplicate mapper image names");
     if (!is_supported(image.integer(2)))
       return fail(
           fmt::format("Caspar does not support camera model {}; using all observations with Ceres",
                       model_name(image.integer(2))));
-    selection.emplace(name, image.integer(1).value_or(0));
   }
   if (selection.empty() || (command.image_list && selection.size() != listed.size()))
     return fail("mapper image/camera membership cannot be verified");
@@ -90,11 +91,11 @@ Result<> check_input_model(const Path& model) {
 // Caspar changes the focal length and the distortion of a camera together or not at all.
 Result<> check_refinement(const MapperCommand& command, const Selection& selection) {
   if (command.refine_focal_length == command.refine_extra_params) return {};
-  std::vector<std::string> constant;
+  NameSet constant;
   if (command.constant_cameras)
     constant = TRY(read_name_list(*command.constant_cameras, "Mapper camera"));
   for (const auto& [image, camera] : selection)
-    if (std::ranges::find(constant, std::to_string(camera)) == constant.end())
+    if (!constant.contains(std::to_string(camera)))
       return fail(
           "Caspar requires variable focal length and extra parameters to be refined together");
   return {};
@@ -119,12 +120,12 @@ Result<> check_database_rigs(const SqliteDatabase& database, const Selection& se
       TRY(read_ids(database, "SELECT sensor_id FROM rig_sensors WHERE sensor_type=0"));
   const auto reference =
       TRY(read_ids(database, "SELECT ref_sensor_id FROM rigs WHERE ref_sensor_type=0"));
-  for (const auto& [image, camera] : selection) {
+  for (const auto& [image, camera] : selection)
     if (other.contains(camera))
       return fail("non-reference rig sensor capability is not verified for Caspar");
+  for (const auto& [image, camera] : selection)
     if (!reference.contains(camera))
       return fail("camera reference-sensor mapping cannot be verified for Caspar");
-  }
 
   size_t confirmed = 0;
   auto image = TRY(database.query(

@@ -35,8 +35,7 @@ std::string_view problem(const SqliteQuery& row) {
   return valid ? "" : "features missing or invalid";
 }
 
-Result<> validate(const Path& database, const std::vector<std::string>& images,
-                  const CancelToken& cancel) {
+Result<> validate(const Path& database, const NameSet& images, const CancelToken& cancel) {
   const auto connection = TRY(SqliteDatabase::open_read_only(database));
   auto row = TRY(connection.query(kQuery));
   size_t incomplete = 0;
@@ -58,7 +57,7 @@ Result<> validate(const Path& database, const std::vector<std::string>& images,
 
 }  // namespace
 
-Result<> validate_feature_database(const Path& database, const std::vector<std::string>& images,
+Result<> validate_feature_database(const Path& database, const NameSet& images,
                                    const CancelToken& cancel) {
   TRY(cancel.check());
   const auto valid = validate(database, images, cancel);

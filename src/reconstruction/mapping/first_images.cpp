@@ -20,8 +20,7 @@ struct Candidate {
 using Candidates = std::map<int64_t, Candidate>;
 
 // The images that the mapper uses; nothing when one has a camera that nobody can judge.
-Result<std::optional<Candidates>> read_images(const SqliteDatabase& database,
-                                              const std::set<std::string, std::less<>>& listed,
+Result<std::optional<Candidates>> read_images(const SqliteDatabase& database, const NameSet& listed,
                                               const CancelToken& cancel) {
   Candidates images;
   auto row = TRY(
@@ -55,7 +54,8 @@ Result<> read_matches(const SqliteDatabase& database, Candidates& images,
     const auto matches = static_cast<uint64_t>(row.integer(1).value_or(0));
     for (auto& [image, neighbour] : {std::pair{&one->second, second}, {&other->second, first}}) {
       image->neighbours.push_back(neighbour);
-      image->matches += matches;
+      if (__builtin_add_overflow(image->matches, matches, &image->matches))
+        return fail("COLMAP correspondence count overflow");
     }
   }
   return {};
@@ -93,11 +93,8 @@ std::vector<uint32_t> choose(const Candidates& images) {
 
 Result<std::optional<FirstImages>> select_first_images(const MapperCommand& command,
                                                        const CancelToken& cancel) {
-  std::set<std::string, std::less<>> listed;
-  if (command.image_list) {
-    const auto names = TRY(read_name_list(*command.image_list, "Mapper"));
-    listed.insert(names.begin(), names.end());
-  }
+  NameSet listed;
+  if (command.image_list) listed = TRY(read_name_list(*command.image_list, "Mapper"));
   const auto database = TRY(SqliteDatabase::open_read_only(command.database));
   auto images = TRY(read_images(database, listed, cancel));
   if (!images) return std::nullopt;

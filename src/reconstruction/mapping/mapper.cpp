@@ -81,7 +81,7 @@ class OtherFirstImages {
     auto model = TRY(find_mapper_model(command.output, cancel_));
     if (!model) return {};
     if (!model->is_valid()) {
-      explain("{}: initialization_rejection=invalid_intrinsics\n{}", check,
+      explain("Initialization check {}: initialization_rejection=invalid_intrinsics\n{}", i + 1,
               join(model->camera_problems, "\n"));
     } else if (!best_ || model->registered_images > best_->registered_images) {
       explain(

@@ -7,7 +7,8 @@
 
 namespace torvane::reconstruction {
 
-// Leaves models in the command's output folder; find_mapper_model() tells which to go on with.
+// Leaves models in the command's output folder; find_mapper_model() tells which to go on with. So
+// none of an earlier run should be there.
 //
 // A model that is begun anew can fail, or get cameras that can't exist, only because of the pair of
 // images with which it begins. Then up to three other first images are tried, each in a folder

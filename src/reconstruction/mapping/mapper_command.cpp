@@ -33,8 +33,8 @@ std::vector<std::string> mapper_args(const MapperCommand& command) {
   add_option(arguments, "--Mapper.image_list_path", command.image_list);
   if (command.image_list || command.fix_existing_frames)
     add_option(arguments, "--Mapper.fix_existing_frames", command.fix_existing_frames);
-  if (command.image_list) add_option(arguments, "--Mapper.ba_refine_principal_point", false);
   if (!command.refine_focal_length) add_option(arguments, "--Mapper.ba_refine_focal_length", false);
+  if (command.image_list) add_option(arguments, "--Mapper.ba_refine_principal_point", false);
   if (!command.refine_extra_params) add_option(arguments, "--Mapper.ba_refine_extra_params", false);
   add_option(arguments, "--Mapper.constant_camera_list_path", command.constant_cameras);
   if (command.panorama) {
@@ -45,12 +45,13 @@ std::vector<std::string> mapper_args(const MapperCommand& command) {
     add_option(arguments, "--Mapper.init_image_id1", command.first_image);
     add_option(arguments, "--Mapper.random_seed", 0);
   }
-  arguments.insert(arguments.end(), command.more_options.begin(), command.more_options.end());
   return arguments;
 }
 
 Result<> check_mapper_output(const MapperCommand& command) {
   const Path output = TRY(resolved(command.output));
+  if (output == TRY(resolved(command.database.parent_path())))
+    return fail("Mapper output must be a separate attempt directory");
   const auto overlaps = [&](const Path& path, bool is_folder) -> Result<bool> {
     const Path other = TRY(resolved(path));
     return is_inside(other, output) || (is_folder && is_inside(output, other));

@@ -21,9 +21,8 @@ struct MapperCommand {
   bool keep_two_view_tracks = false;
   bool refine_focal_length = true;
   bool refine_extra_params = true;
-  bool panorama = false;                       // the images are full spheres
-  bool gps_pose_priors = false;                // the database says where the images were taken
-  std::vector<std::string> more_options = {};  // that change nothing of the above
+  bool panorama = false;         // the images are full spheres
+  bool gps_pose_priors = false;  // the database says where the images were taken
 
   // The first image of a model that is begun anew; else the mapper looks for a good one.
   std::optional<uint32_t> first_image;

@@ -4,6 +4,7 @@
 #include "reconstruction/mapping/first_images.h"
 #include "reconstruction/mapping/mapper_attempts.h"
 #include "reconstruction/mapping/mapper_output.h"
+#include "reconstruction/mapping/model_selection.h"
 #include "reconstruction/mapping/scripted_colmap.h"
 
 namespace torvane::reconstruction {
@@ -72,20 +73,22 @@ TEST_F(Mapper, CommandLines) {
   command.fix_existing_frames = true;
   command.refine_focal_length = command.refine_extra_params = false;
   command.panorama = true;
-  command.more_options = {"--Mapper.num_threads", "2"};
   ASSERT_TRUE(map());
   const std::string line = command_lines()[0];
   EXPECT_THAT(line, HasSubstr("--Mapper.image_list_path list.txt --Mapper.fix_existing_frames 1 "
+                              "--Mapper.ba_refine_focal_length 0 "
                               "--Mapper.ba_refine_principal_point 0 "
-                              "--Mapper.ba_refine_focal_length 0 --Mapper.ba_refine_extra_params 0 "
+                              "--Mapper.ba_refine_extra_params 0 "
                               "--Mapper.constant_camera_list_path cameras.txt "
                               "--Mapper.init_min_tri_angle 1 --Mapper.init_max_forward_motion 1 "
-                              "--Mapper.num_threads 2"));
+                              "--Mapper.ba_local_backend CERES"));
   expect_known_options(line);
 }
 
 TEST_F(Mapper, TheOutputFolderHoldsNothingElse) {
-  for (const Path& output : {folder / "work", folder / "pictures/sparse", folder / "pictures/.."}) {
+  command.output = folder / "work";
+  EXPECT_EQ(map().error().detail(), "Mapper output must be a separate attempt directory");
+  for (const Path& output : {folder / "pictures/sparse", folder / "pictures/.."}) {
     command.output = output;
     EXPECT_EQ(map().error().detail(),
               "Mapper output overlaps its database, source images or input model")
@@ -110,7 +113,7 @@ TEST_F(Mapper, OtherFirstImagesAreTriedWhenNoModelComesOut) {
                            HasSubstr("[Torvane] Initialization check 1/3: first image ID 1."),
                            HasSubstr("Initialization check 1/3 rejected geometrically; no verified "
                                      "candidate is available"),
-                           HasSubstr("Initialization check 2/3: "
+                           HasSubstr("Initialization check 2: "
                                      "initialization_rejection=invalid_intrinsics\ncamera 1: "
                                      "SIMPLE_RADIAL 640x480, parameters 5,320,240,0\n"),
                            HasSubstr("Valid initialization adopted: 6/10 registered images.")));
@@ -130,6 +133,14 @@ TEST_F(Mapper, ABetterModelStandsBesideABadOne) {
   write(images, platform::read_file(images).value().substr(0, 100));
   EXPECT_EQ(inspect_mapper_model(images.parent_path()).error().detail(),
             "Invalid COLMAP registered-image count");
+
+  // One that could not be copied whole neither.
+  std::filesystem::create_directory(folder / "good-10/rigs.bin");
+  const auto good = inspect_mapper_model(folder / "good-10").value();
+  EXPECT_FALSE(select_mapper_model(*good, command.output, {}));
+  EXPECT_EQ(chosen(), "work/sparse/1");
+  EXPECT_THAT(platform::list_folder(command.output).value(),
+              ElementsAre("0", "1", "kestrano-initialization-selection.json"));
 
   // The choice is proved each time.
   const Path points = folder / "work/sparse/1/points3D.bin";

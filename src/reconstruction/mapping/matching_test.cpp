@@ -1,6 +1,7 @@
 #include "reconstruction/mapping/matching.h"
 
 #include "base/sha256.h"
+#include "engines/pipeline_error.h"
 #include "reconstruction/mapping/features.h"
 #include "reconstruction/mapping/retrieval.h"
 #include "reconstruction/mapping/scripted_colmap.h"
@@ -43,10 +44,10 @@ TEST_F(FeaturesAndMatches, FeatureCommandLines) {
   full.max_features = 8192;
   EXPECT_EQ(line_of(extract(full)),
             "feature_extractor --database_path work/database.db --image_path pictures "
-            "--ImageReader.camera_model SIMPLE_RADIAL --ImageReader.camera_params 500,320,240,0 "
-            "--ImageReader.single_camera 0 --FeatureExtraction.use_gpu 1 "
-            "--FeatureExtraction.max_image_size 2048 --SiftExtraction.max_num_features 8192 "
-            "--FeatureExtraction.gpu_index 1 --ImageReader.mask_path masks");
+            "--ImageReader.camera_model SIMPLE_RADIAL --ImageReader.single_camera 0 "
+            "--FeatureExtraction.use_gpu 1 --FeatureExtraction.max_image_size 2048 "
+            "--SiftExtraction.max_num_features 8192 --FeatureExtraction.gpu_index 1 "
+            "--ImageReader.mask_path masks --ImageReader.camera_params 500,320,240,0");
 
   // To a camera that is already there.
   make_database(database, 2, {});
@@ -66,9 +67,10 @@ TEST_F(FeaturesAndMatches, PanoramasHaveACameraOfTheirOwn) {
   write("work/panorama-camera.json", camera);
   FeatureExtraction extraction = pictures;
   extraction.camera_params = "1,2,3,4";
-  EXPECT_THAT(line_of(extract(extraction)),
-              HasSubstr("--ImageReader.camera_model EQUIRECTANGULAR "
-                        "--ImageReader.camera_params 2048,1024 --ImageReader.single_camera"));
+  EXPECT_EQ(line_of(extract(extraction)),
+            "feature_extractor --database_path work/database.db --image_path pictures "
+            "--ImageReader.camera_model EQUIRECTANGULAR --ImageReader.single_camera 1 "
+            "--FeatureExtraction.use_gpu 0 --ImageReader.camera_params 2048,1024");
   EXPECT_THAT(line_of(run_colmap_exhaustive_matcher({database}, step, run)),
               StartsWith("exhaustive_matcher --database_path"));
   write("work/panorama-camera.json", camera + "x");
@@ -126,6 +128,25 @@ TEST_F(FeaturesAndMatches, MatcherCommandLines) {
             "vocab_tree_matcher --database_path work/database.db --FeatureMatching.use_gpu 0 "
             "--VocabTreeMatching.vocab_tree_path colmap/tree.bin "
             "--VocabTreeMatching.match_list_path list.txt --VocabTreeMatching.num_images 50");
+}
+
+TEST_F(FeaturesAndMatches, FailureIsKnownByItsKind) {
+  const std::tuple<std::string, std::string_view, std::string_view> failures[] = {
+      {"echo 'CUDA error: out of memory' >&2; exit 1", "pipeline_failed",
+       "The generation step could not be completed. See the diagnostic details."},
+      {"echo 'No space left on device' >&2; exit 1", "mapper_storage",
+       "The reconstruction files could not be read."},
+      {"kill -SEGV $$", "colmap_crash",
+       "The COLMAP process terminated abnormally. The underlying cause is not yet known."}};
+  for (const auto& [script, code, message] : failures) {
+    answers({script});
+    const auto failed = extract(pictures);
+    ASSERT_FALSE(failed) << script;
+    const engines::SafePipelineError told = engines::to_safe_pipeline_error(failed.error());
+    EXPECT_EQ(told.code, code);
+    EXPECT_EQ(told.message, message);
+  }
+  EXPECT_THAT(log(), HasSubstr("CUDA error: out of memory\n"));
 }
 
 TEST_F(FeaturesAndMatches, CancelEndsThem) {

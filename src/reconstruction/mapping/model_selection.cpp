@@ -36,29 +36,46 @@ JSON_RECORD(Selection, required("version", &Selection::version),
 Result<std::vector<ModelFile>> identify(const Path& model, const CancelToken& cancel) {
   std::vector<ModelFile> files;
   for (const char* name : {"cameras.bin", "images.bin", "points3D.bin"}) {
-    auto digest = TRY(platform::digest_file(model / name, cancel));
-    files.push_back({.name = name, .bytes = digest.size, .sha256 = std::move(digest.sha256)});
+    auto digest = platform::digest_file(model / name, cancel);
+    if (!digest && digest.error().io_kind() == IoKind::kInvalidData)
+      return fail("Selected Mapper initialization changed during validation");
+    if (!digest) return fail(digest.error());
+    files.push_back({.name = name, .bytes = digest->size, .sha256 = std::move(digest->sha256)});
   }
   return files;
 }
 
-// Takes the first number that no model has.
-Result<std::string> create_model_folder(const Path& output) {
-  for (uint32_t number = 0;; ++number) {
-    std::string name = std::to_string(number);
-    std::error_code error;
-    if (std::filesystem::create_directory(output / name, error)) return name;
-    if (error) return fail(Error::io(error.value()).with_context("path=" + shown(output / name)));
-  }
+// The copy is found to be the model that it was made from.
+Result<std::vector<ModelFile>> copy_model(const MapperModel& model, const Path& folder,
+                                          const CancelToken& cancel) {
+  TRY(platform::create_folders(folder));
+  for (const std::string& file : TRY(platform::list_folder(model.folder)))
+    TRY(platform::copy_new(model.folder / file, folder / file, cancel));
+  const auto copy = TRY(inspect_mapper_model(folder));
+  if (!copy || !copy->is_valid() || copy->registered_images != model.registered_images ||
+      copy->points != model.points)
+    return fail("Selected Mapper initialization changed before admission");
+  return identify(folder, cancel);
+}
+
+// The first number that no model has.
+std::string free_name(const Path& output) {
+  uint32_t number = 0;
+  while (platform::path_exists(output / std::to_string(number))) ++number;
+  return std::to_string(number);
 }
 
 }  // namespace
 
 Result<std::optional<MapperModel>> read_selected_model(const Path& output,
                                                        const CancelToken& cancel) {
-  const auto text = platform::read_file(output / kRecordName, kLargestRecord);
-  if (!text && text.error().is_not_found()) return std::nullopt;
-  const auto selection = TRY(json::read<Selection>(TRY(text)));
+  const Path record = output / kRecordName;
+  const auto status = platform::link_status(record);
+  if (!status && status.error().is_not_found()) return std::nullopt;
+  if (!TRY(status).is_regular() || status->size > kLargestRecord)
+    return fail(Error::unsupported_path(record));
+  const auto selection =
+      TRY(json::read<Selection>(TRY(platform::read_file(record, kLargestRecord))));
   if (selection.version != kVersion)
     return fail("Unsupported Mapper initialization selection version");
   const Path folder = output / selection.model;
@@ -74,16 +91,16 @@ Result<std::optional<MapperModel>> read_selected_model(const Path& output,
 
 Result<> select_mapper_model(const MapperModel& model, const Path& output,
                              const CancelToken& cancel) {
-  const std::string name = TRY(create_model_folder(output));
-  for (const std::string& file : TRY(platform::list_folder(model.folder)))
-    TRY(platform::copy_new(model.folder / file, output / name / file, cancel));
-
-  const auto copy = TRY(inspect_mapper_model(output / name));
-  if (!copy || !copy->is_valid() || copy->registered_images != model.registered_images ||
-      copy->points != model.points)
-    return fail("Selected Mapper initialization changed before admission");
-  const auto files = TRY(identify(copy->folder, cancel));
-  const Selection selection{.model = name, .files = files};
+  // A copy that was cut short must not be taken for a model.
+  const Path unfinished = output / ".selected-model";
+  TRY(platform::remove_tree(unfinished));
+  const auto files = copy_model(model, unfinished, cancel);
+  if (!files) {
+    (void)platform::remove_tree(unfinished);
+    return fail(files.error());
+  }
+  const Selection selection{.model = free_name(output), .files = *files};
+  TRY(platform::rename_replacing(unfinished, output / selection.model));
   return media::write_working_file(output / kRecordName, TRY(json::compact_text(selection)));
 }
 
