@@ -94,6 +94,9 @@ Result<> complete_models(const Options& options) {
 Result<int> do_command(const Command& command, Options options) {
   TRY(hold_listed_cameras(options));
   TRY(check_vocabulary(options));
+  // It tells of each block, and without a graphics card one of 50 images takes minutes.
+  if (command.name == "exhaustive_matcher")
+    options.try_emplace("ExhaustiveMatching.block_size", "10");
   Arguments arguments = TRY(arguments_for_3_8(command, options));
   TRY(lend_files(command, arguments));
   const std::string database = value(options, "database_path");

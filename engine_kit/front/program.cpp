@@ -34,6 +34,11 @@ void read_lines(int descriptor, const std::function<void(std::string_view)>& lin
     for (size_t end; (end = text.find('\n', start)) != text.npos; start = end + 1)
       line(std::string_view(text).substr(start, end - start));
     text.erase(0, start);
+    // Written before long work, which ends the line: "Matching block [1/4, 2/4]".
+    if (text.ends_with(']')) {
+      line(text);
+      text.clear();
+    }
   }
   if (!text.empty()) line(text);
 }

@@ -265,9 +265,9 @@ TEST_F(Health, DescribesTheBuildItKnows) {
 TEST(ColmapBanner, NamesTheKnownCommit) {
   const std::string start = "I20261231 1 1 a.cc:1] COLMAP 4.2.1 (Commit ";
   for (const char* known :
-       {"bd1fcf6 on 2026", "bd1fcf6)", "bd1fcf654d2dd8fefa1466999c190a246f83f4b9\n"})
+       {"bd1fcf6 on 2026", "bd1fcf654)", "bd1fcf654d2dd8fefa1466999c190a246f83f4b9\n"})
     EXPECT_TRUE(check_colmap_version_banner(start + known)) << known;
-  for (const char* other : {"bd1fcf65 on", "bd1fcf on", "bd1fcf6", ""})
+  for (const char* other : {"bd1fcf6a on", "bd1fcf on", "bd1fcf6", ""})
     EXPECT_FALSE(check_colmap_version_banner(start + other)) << other;
 }
 

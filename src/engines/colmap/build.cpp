@@ -46,7 +46,7 @@ bool check_colmap_version_banner(std::string_view text) {
     const size_t end = text.find_first_of(" \t\r\n\v\f)", found);
     if (end == std::string_view::npos) return false;
     const std::string_view commit = text.substr(found, end - found);
-    if (commit == kColmapCommit || commit == kColmapCommit.substr(0, 7)) return true;
+    if (commit.size() >= 7 && kColmapCommit.starts_with(commit)) return true;
   }
   return false;
 }

@@ -14,8 +14,8 @@ namespace torvane::engines {
 inline constexpr std::string_view kColmapVersion = "4.2.1";
 inline constexpr std::string_view kColmapCommit = "bd1fcf654d2dd8fefa1466999c190a246f83f4b9";
 
-// The text, COLMAP's own, names the known version and commit: the whole of it or its first seven
-// digits.
+// The text, COLMAP's own, names the known version and commit. COLMAP shortens the commit to seven
+// digits or more.
 bool check_colmap_version_banner(std::string_view text);
 
 // The description files beside the program tell of exactly the known build.

@@ -148,6 +148,16 @@ TEST_F(BundleAdjustment, FallsBackToTheProcessor) {
   policy.gpu = 2;
   EXPECT_THAT(choice(), HasSubstr("Caspar GPU 2; execution probe passed"));
 
+  // However the card fails.
+  for (const char* failure : {"echo CUDA_ERROR_OUT_OF_MEMORY >&2; exit 1",
+                              "echo device lost >&2; exit 1", "kill -SEGV $$"}) {
+    ++*policy.gpu;
+    answers({failure, good});
+    EXPECT_TRUE(map()) << failure;
+    EXPECT_EQ(command_lines().size(), 2u) << failure;
+  }
+  ++*policy.gpu;
+
   answers({"echo first >&2; exit 1", "echo second >&2; exit 1"});
   const auto failed = map();
   EXPECT_EQ(failed.error().engine_failure()->detail, "second");
