@@ -7,6 +7,7 @@
 
 #include "base/text.h"
 #include "platform/network.h"
+#include "platform/user_folders.h"
 
 namespace torvane::activity {
 namespace {
@@ -130,7 +131,7 @@ bool is_private_word(std::string_view word) {
         (word[i + 2] == '/' || word[i + 2] == '\\'))
       return true;
   if (word.starts_with('/') || word.find("://") != std::string_view::npos) return true;
-  if (word.size() > 4 && word.starts_with("www.")) return true;
+  if (word.starts_with("www.")) return true;
   if (word.find_first_of("@\\") != std::string_view::npos) return true;
   if (word.find('/') != std::string_view::npos && has_letter(word) && word != "WebGPU/WebGL2" &&
       word != "WebGL2/WebGPU")
@@ -158,12 +159,10 @@ bool is_private_line(std::string_view line) {
 std::string redact_log_line(std::string_view line) {
   if (is_private_line(line)) return std::string(kRedactedLine);
   std::string result;
-  size_t kept = 0;  // length of the result without white space at its end
   std::string word;
   const auto end_word = [&] {
     if (word.empty()) return;
     result += is_private_word(word) ? kRedacted : word;
-    kept = result.size();
     word.clear();
   };
   char32_t quote = 0;
@@ -183,7 +182,9 @@ std::string redact_log_line(std::string_view line) {
     word += bytes;
   }
   end_word();
-  result.resize(kept);
+  const auto last = [&] { return last_characters(result, 1); };
+  while (!result.empty() && is_white_space(first_character(last()).code))
+    result.resize(result.size() - last().size());
   return result;
 }
 
@@ -203,7 +204,9 @@ std::vector<std::string> collect_private_tokens(const std::vector<Path>& paths) 
     const char* value = std::getenv(name);
     if (value && is_utf8(value)) tokens.push_back(value);
   }
-  tokens.push_back(platform::host_name());  // HOSTNAME is seldom exported
+  // The variables are not always there.
+  tokens.push_back(platform::user_name());
+  tokens.push_back(platform::host_name());
   std::erase_if(tokens, [](const std::string& token) { return token.empty(); });
   std::ranges::stable_sort(tokens, std::greater(), &std::string::size);
   tokens.erase(std::unique(tokens.begin(), tokens.end()), tokens.end());

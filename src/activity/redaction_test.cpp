@@ -22,6 +22,7 @@ TEST(Redaction, TakesOutWhatIsPrivate) {
        "[REDACTED] [REDACTED] [REDACTED] [REDACTED] 1.2.3"},
       {"colmap.exe a.mp4 garden.ply, end.", "colmap.exe a.mp4 [REDACTED] end."},
       {"'my own scan.ply' \"left open.ply", "[REDACTED] [REDACTED]"},
+      {"\"left open \u3000", "\"left open"},
       {"中文 /路径/文件", "中文 [REDACTED]"},
   };
   for (const auto& [text, expected] : cases) EXPECT_EQ(redact_log_text(text, {}), expected);

@@ -4,8 +4,8 @@
 #include "media/frame_map.h"
 #include "media/frame_selection.h"
 #include "media/frame_statistics.h"
+#include "media/work_folder.h"
 #include "platform/files.h"
-#include "platform/random.h"
 #include "process/engine_process.h"
 
 namespace torvane::media {
@@ -13,56 +13,26 @@ namespace {
 
 constexpr size_t kOutputTail = 1 << 16;
 
-// Where ffmpeg works, made only when nothing in the target folders would be mixed up. It is gone
-// with the object, whatever is left in it.
-class WorkFolder {
- public:
-  static Result<WorkFolder> make(const WorkingImages& target, bool alpha) {
-    constexpr std::string_view kPrefix = ".extraction-";
-    TRY(ensure_output_dirs_free_of_images({target.frames, target.colmap_images, target.masks}));
-    const Path parent = target.frames.parent_path();
-    platform::remove_abandoned(parent, kPrefix);
-    WorkFolder folder(parent / (std::string(kPrefix) + platform::random_uuid().text()));
-    TRY(platform::create_folders(folder.images_.frames));
-    if (alpha) TRY(platform::create_folders(folder.images_.masks));
-    return folder;
-  }
-  WorkFolder(WorkFolder&& other) noexcept
-      : root_(std::exchange(other.root_, {})), images_(std::move(other.images_)) {}
-  ~WorkFolder() {
-    if (!root_.empty()) (void)platform::remove_tree(root_);
-  }
+// What ffmpeg is given to fill.
+Result<ExtractionFiles> extraction_files(const WorkFolder& work, bool alpha) {
+  TRY(platform::create_folders(work.images().frames));
+  if (alpha) TRY(platform::create_folders(work.images().masks));
+  return ExtractionFiles{.frames = work.images().frames,
+                         .masks = work.images().masks,
+                         .script = work.root() / "selection.ffscript",
+                         .frame_statistics = work.root() / "frames.stats",
+                         .mask_statistics = work.root() / "masks.stats"};
+}
 
-  const WorkingImages& images() const { return images_; }
-  ExtractionFiles files() const {
-    return {.frames = images_.frames,
-            .masks = images_.masks,
-            .script = root_ / "selection.ffscript",
-            .frame_statistics = root_ / "frames.stats",
-            .mask_statistics = root_ / "masks.stats"};
-  }
-
- private:
-  explicit WorkFolder(Path root)
-      : root_(std::move(root)),
-        images_{.frames = root_ / "frames",
-                .colmap_images = root_ / "colmap_frames",
-                .masks = root_ / "masks"} {}
-  Path root_;
-  WorkingImages images_;
-};
-
-Result<FrameExtraction> with_absolute_paths(FrameExtraction extraction) {
+Result<FrameExtraction> with_absolute_video(FrameExtraction extraction) {
   if (!platform::is_file(extraction.video)) return fail(Error::unsupported_path(extraction.video));
   extraction.video = TRY(platform::absolute_path(extraction.video));
-  WorkingImages& target = extraction.target;
-  for (Path* folder : {&target.frames, &target.colmap_images, &target.masks})
-    *folder = TRY(platform::absolute_path(*folder));
   return extraction;
 }
 
 Result<process::EngineProcessOutput> run_ffmpeg(const engines::EnginePaths& engines,
                                                 const FrameExtraction& extraction,
+                                                const WorkFolder& work,
                                                 std::vector<std::string> arguments, uint64_t total,
                                                 process::RunContext& run) {
   const auto observe = [&](const process::ProcessEvent& event) {
@@ -73,7 +43,7 @@ Result<process::EngineProcessOutput> run_ffmpeg(const engines::EnginePaths& engi
   };
   return process::run_engine_process({.executable = engines.ffmpeg,
                                       .arguments = std::move(arguments),
-                                      .working_directory = extraction.target.frames.parent_path(),
+                                      .working_directory = work.parent(),
                                       .log_path = extraction.log_path,
                                       .output_tail_limit = kOutputTail,
                                       .observer = observe},
@@ -86,9 +56,7 @@ std::string failure_detail(const process::EngineProcessOutput& output) {
   return tail.empty() ? "" : "\n" + tail;
 }
 
-Path map_path(const FrameExtraction& extraction) {
-  return extraction.target.frames.parent_path() / "frame-extraction-map.json";
-}
+Path map_path(const WorkFolder& work) { return work.parent() / "frame-extraction-map.json"; }
 
 void append_engine_log_line(const std::optional<Path>& log_path, std::string_view text) {
   if (!log_path) return;
@@ -98,8 +66,8 @@ void append_engine_log_line(const std::optional<Path>& log_path, std::string_vie
 
 // Compares what ffmpeg says it has written with the plan, and keeps the comparison.
 Result<ExtractionOutcome> prove_frames(const FrameExtraction& extraction, const WorkFolder& work,
-                                       std::vector<PlannedFrame> plan, std::string_view progress) {
-  const ExtractionFiles files = work.files();
+                                       const ExtractionFiles& files, std::vector<PlannedFrame> plan,
+                                       std::string_view progress) {
   const size_t planned_count = plan.size();
   ExtractionOutcome outcome{.planned = std::move(plan),
                             .alpha = extraction.alpha,
@@ -126,7 +94,7 @@ Result<ExtractionOutcome> prove_frames(const FrameExtraction& extraction, const 
   const FrameMappingCheck check = error ? FrameMappingCheck() : evaluate_frame_mapping(outcome);
   const std::string summary = error ? *error : frame_mapping_summary(outcome, check);
   if (!check.mapping_valid) error = summary;
-  write_frame_extraction_map(map_path(extraction), outcome, check, error);
+  write_frame_extraction_map(map_path(work), outcome, check, error);
   append_engine_log_line(extraction.log_path, summary);
   if (error) return fail(*error);
   return outcome;
@@ -145,24 +113,12 @@ Result<> name_by_source_frame(const Path& folder, std::string_view extension,
   return {};
 }
 
-// The frames come last: as long as they are not all there, no check takes the folders for complete.
-Result<ExtractedFrames> install(const FrameExtraction& extraction, const WorkFolder& work,
-                                const CancelToken& cancel) {
-  const WorkingImages& from = work.images();
-  const WorkingImages& to = extraction.target;
-  TRY(link_or_copy_images(from.frames, from.colmap_images, cancel));
-  const ExtractedFrames extracted = TRY(verify_extracted_frames(from, extraction.alpha, cancel));
-
-  std::vector<std::pair<Path, Path>> moves = {{from.colmap_images, to.colmap_images},
-                                              {from.frames, to.frames}};
-  if (extraction.alpha) moves.insert(moves.begin(), {from.masks, to.masks});
-  for (const auto& [source, target] : moves) {
-    TRY(platform::create_folders(target));
-    // At once, unless there is something else in the target folder.
-    if (platform::rename_replacing(source, target)) continue;
-    for (const std::string& name : TRY(platform::list_folder(source)))
-      TRY(platform::move_new(source / name, target / name));
-  }
+// The pictures, with their COLMAP images, go to where they are wanted.
+Result<ExtractedFrames> deliver(const WorkFolder& work, bool alpha, const CancelToken& cancel) {
+  const WorkingImages& images = work.images();
+  TRY(link_or_copy_images(images.frames, images.colmap_images, cancel));
+  const ExtractedFrames extracted = TRY(verify_extracted_frames(images, alpha, cancel));
+  TRY(work.install());
   return extracted;
 }
 
@@ -172,18 +128,18 @@ Result<ExtractedFrames> extract_frames(const engines::EnginePaths& engines,
                                        const FrameExtraction& request,
                                        const std::vector<PlannedFrame>& plan,
                                        process::RunContext& run) {
-  const FrameExtraction extraction = TRY(with_absolute_paths(request));
+  const FrameExtraction extraction = TRY(with_absolute_video(request));
   const std::vector<PlannedFrame> sorted = TRY(validate_exact_plan(plan));
-  const WorkFolder work = TRY(WorkFolder::make(extraction.target, extraction.alpha));
-  const ExtractionFiles files = work.files();
-  (void)platform::remove_file(map_path(extraction));  // an older one would tell of other frames
+  const WorkFolder work = TRY(WorkFolder::make(extraction.target));
+  const ExtractionFiles files = TRY(extraction_files(work, extraction.alpha));
+  (void)platform::remove_file(map_path(work));  // an older one would tell of other frames
   TRY(platform::write_new_file(
       files.script,
       build_selection_script(build_select_expression(sorted), extraction.alpha, extraction.size)));
 
   const auto output = TRY(run_ffmpeg(
-      engines, extraction, build_exact_extraction_args(extraction.video, files, extraction.alpha),
-      sorted.size(), run));
+      engines, extraction, work,
+      build_exact_extraction_args(extraction.video, files, extraction.alpha), sorted.size(), run));
   if (!output.success()) {
     const auto code = output.termination.exit_code;
     return fail(fmt::format("FFmpeg failed to extract the Quality v2 frame list, exit code {}{}",
@@ -192,21 +148,22 @@ Result<ExtractedFrames> extract_frames(const engines::EnginePaths& engines,
   }
 
   const ExtractionOutcome outcome =
-      TRY(prove_frames(extraction, work, sorted, output.standard_output));
+      TRY(prove_frames(extraction, work, files, sorted, output.standard_output));
   const std::string extension = extraction.alpha ? ".png" : ".jpg";
   TRY(name_by_source_frame(files.frames, extension, extension, outcome.frames));
   if (extraction.alpha) TRY(name_by_source_frame(files.masks, ".png", ".png.png", outcome.frames));
-  return install(extraction, work, run.cancel);
+  return deliver(work, extraction.alpha, run.cancel);
 }
 
 Result<ExtractedFrames> extract_frames_at_rate(const engines::EnginePaths& engines,
                                                const FrameExtraction& request,
                                                const FramePlan& plan, process::RunContext& run) {
-  const FrameExtraction extraction = TRY(with_absolute_paths(request));
-  const WorkFolder work = TRY(WorkFolder::make(extraction.target, extraction.alpha));
+  const FrameExtraction extraction = TRY(with_absolute_video(request));
+  const WorkFolder work = TRY(WorkFolder::make(extraction.target));
+  const ExtractionFiles files = TRY(extraction_files(work, extraction.alpha));
   const auto output =
-      TRY(run_ffmpeg(engines, extraction,
-                     build_ffmpeg_extract_args(extraction.video, work.files(), plan.sampling_fps,
+      TRY(run_ffmpeg(engines, extraction, work,
+                     build_ffmpeg_extract_args(extraction.video, files, plan.sampling_fps,
                                                extraction.alpha, extraction.size),
                      plan.estimated_frames, run));
   if (!output.success()) {
@@ -215,7 +172,7 @@ Result<ExtractedFrames> extract_frames_at_rate(const engines::EnginePaths& engin
                             extraction.alpha ? "透明画面或 Alpha Mask 提取" : "画面提取",
                             code ? std::to_string(*code) : "N/A", failure_detail(output)));
   }
-  return install(extraction, work, run.cancel);
+  return deliver(work, extraction.alpha, run.cancel);
 }
 
 }  // namespace torvane::media

@@ -11,6 +11,8 @@
 
 #include <csignal>
 #include <map>
+#include <mutex>
+#include <set>
 
 #include "base/numbers.h"
 #include "base/text.h"
@@ -92,10 +94,17 @@ Result<pid_t> spawn(const ChildProgram& program, int output, int errors) {
   return process;
 }
 
+// Those that run now.
+std::mutex running_mutex;
+std::set<pid_t> running_groups;
+
 // A started process group. Ends and buries it at the latest when it goes out of scope.
 class Group {
  public:
-  explicit Group(pid_t leader) : leader_(leader) {}
+  explicit Group(pid_t leader) : leader_(leader) {
+    std::lock_guard lock(running_mutex);
+    running_groups.insert(leader);
+  }
   ~Group() { end(); }
   Group(const Group&) = delete;
   Group& operator=(const Group&) = delete;
@@ -103,6 +112,10 @@ class Group {
   // The leader's number stays taken until it has been waited for, so the signal can't hit others.
   ProcessTermination end() {
     if (!termination_) {
+      {
+        std::lock_guard lock(running_mutex);
+        running_groups.erase(leader_);
+      }
       ::kill(-leader_, SIGKILL);
       ::kill(leader_, SIGKILL);  // it may have joined another group
       siginfo_t info = {};
@@ -170,7 +183,8 @@ Result<ProcessTermination> run_child(const ChildProgram& program, const CancelTo
     }
     TRY(cancel.check());
     const auto time = Clock::now();
-    if (time >= deadline) {
+    has_ended = waits[2].revents != 0;
+    if (time >= deadline && !has_ended) {
       return fail(Error::io(IoKind::kTimedOut, fmt::format("time limit of {} ms reached",
                                                            program.time_limit->count())));
     }
@@ -180,7 +194,6 @@ Result<ProcessTermination> run_child(const ChildProgram& program, const CancelTo
     }
     for (size_t i = 0; i < 2; ++i)
       if (waits[i].revents != 0 && relay(i, buffer.size()) == 0) pipes[i].read.reset();
-    has_ended = waits[2].revents != 0;
   }
 
   // What the program wrote is in the pipes by now. They needn't end: a process that has left the
@@ -197,6 +210,11 @@ Result<ProcessTermination> run_child(const ChildProgram& program, const CancelTo
   }
   TRY(cancel.check());
   return termination;
+}
+
+void signal_children(int signal) {
+  std::lock_guard lock(running_mutex);
+  for (const pid_t leader : running_groups) ::kill(-leader, signal);
 }
 
 std::optional<ProcessUsage> process_usage(int process_id) {

@@ -37,6 +37,9 @@ struct ChildObserver {
 Result<ProcessTermination> run_child(const ChildProgram& program, const CancelToken& cancel,
                                      const ChildObserver& observer);
 
+// Reaches all that run now, with everything that they have started.
+void signal_children(int signal);
+
 // What a process has used so far; nothing when it is gone.
 struct ProcessUsage {
   std::chrono::nanoseconds processor_time;

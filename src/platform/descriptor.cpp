@@ -1,11 +1,20 @@
 #include "platform/descriptor.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 namespace torvane::platform {
 
 void Descriptor::reset() {
   if (is_open()) ::close(release());
+}
+
+void keep_standard_streams() {
+  for (const int number : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+    // The lowest free number is taken, which is this one. It is opened the wrong way round.
+    if (::fcntl(number, F_GETFD) == -1)
+      (void)::open("/dev/null", number == STDIN_FILENO ? O_WRONLY : O_RDONLY);
+  }
 }
 
 }  // namespace torvane::platform

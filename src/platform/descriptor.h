@@ -25,4 +25,9 @@ class Descriptor {
   int number_ = -1;
 };
 
+// A program may be started with standard streams closed. The next file that is opened would take
+// the number of one, and get what is meant for the user. Call it before any file is opened; using
+// such a stream fails afterwards as before.
+void keep_standard_streams();
+
 }  // namespace torvane::platform

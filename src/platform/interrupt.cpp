@@ -7,15 +7,17 @@
 #include <csignal>
 #include <thread>
 
+#include "platform/child_process.h"
+
 namespace torvane::platform {
 namespace {
 
 std::atomic<int> received = 0;
 
-sigset_t ending_signals() {
+sigset_t expected_signals() {
   sigset_t signals;
   sigemptyset(&signals);
-  for (int signal : {SIGINT, SIGTERM, SIGHUP}) {
+  for (int signal : {SIGINT, SIGTERM, SIGHUP, SIGTSTP}) {
     // nohup and background shells have such a signal ignored, and want it so.
     struct sigaction action;
     if (::sigaction(signal, nullptr, &action) == 0 && action.sa_handler != SIG_IGN)
@@ -24,18 +26,34 @@ sigset_t ending_signals() {
   return signals;
 }
 
+// Does what the signal does to a program that doesn't wait for it.
+void let_through(int signal) {
+  sigset_t only;
+  sigemptyset(&only);
+  sigaddset(&only, signal);
+  ::pthread_sigmask(SIG_UNBLOCK, &only, nullptr);
+  ::raise(signal);
+  ::pthread_sigmask(SIG_BLOCK, &only, nullptr);
+}
+
 }  // namespace
 
 void cancel_on_interrupt(const CancelToken& token) {
-  const sigset_t signals = ending_signals();
+  const sigset_t signals = expected_signals();
   // All later threads inherit the mask, so the signals reach only the one that waits for them.
   ::pthread_sigmask(SIG_BLOCK, &signals, nullptr);
   std::thread([signals, token] {
-    int signal = 0;
-    if (::sigwait(&signals, &signal) != 0) return;
-    received = signal;
-    token.cancel();
-    if (::sigwait(&signals, &signal) == 0) end_if_interrupted();
+    for (int signal = 0; ::sigwait(&signals, &signal) == 0;) {
+      if (signal == SIGTSTP) {
+        signal_children(SIGSTOP);
+        let_through(signal);  // returns when the shell lets the program go on
+        signal_children(SIGCONT);
+        continue;
+      }
+      end_if_interrupted();  // a second request
+      received = signal;
+      token.cancel();
+    }
   }).detach();
 }
 
@@ -43,11 +61,7 @@ void end_if_interrupted() {
   const int signal = received;
   if (signal == 0) return;
   std::signal(signal, SIG_DFL);
-  sigset_t only;
-  sigemptyset(&only);
-  sigaddset(&only, signal);
-  ::pthread_sigmask(SIG_UNBLOCK, &only, nullptr);
-  ::raise(signal);
+  let_through(signal);
 }
 
 bool errors_go_to_terminal() { return ::isatty(STDERR_FILENO) == 1; }

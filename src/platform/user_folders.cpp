@@ -36,15 +36,24 @@ std::optional<Path> documents_line(std::string_view line, const Path& home) {
   return std::nullopt;
 }
 
+struct Account {
+  std::string name;
+  Path home;
+};
+Account account() {
+  struct passwd entry, *found = nullptr;
+  char buffer[4096];
+  if (::getpwuid_r(::getuid(), &entry, buffer, sizeof buffer, &found) != 0 || !found) return {};
+  return {found->pw_name, found->pw_dir};
+}
+
 }  // namespace
+
+std::string user_name() { return account().name; }
 
 Result<Path> home_folder() {
   if (auto home = absolute_variable("HOME")) return *home;
-  struct passwd entry, *found = nullptr;
-  char buffer[4096];
-  if (::getpwuid_r(::getuid(), &entry, buffer, sizeof buffer, &found) == 0 && found &&
-      found->pw_dir && found->pw_dir[0] == '/')
-    return Path(found->pw_dir);
+  if (const Path home = account().home; home.is_absolute()) return home;
   return fail(Error::io(IoKind::kNotFound, "home folder is unknown"));
 }
 

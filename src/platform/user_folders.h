@@ -5,6 +5,8 @@
 
 namespace torvane::platform {
 
+// Of the user's account; empty when there is none.
+std::string user_name();
 // $HOME, else the home of the user's account.
 Result<Path> home_folder();
 // What the programs keep for this user: "Merivon" in $XDG_DATA_HOME, else in ~/.local/share.

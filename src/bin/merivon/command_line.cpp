@@ -74,6 +74,10 @@ CLI::Option* add(CLI::App& app, const std::string& name, T& value, const std::st
   return option->type_name(kind);
 }
 
+void add_flag(CLI::App& app, const std::string& name, bool& value, const std::string& help = "") {
+  app.add_flag(name, value, help)->multi_option_policy(CLI::MultiOptionPolicy::Throw);
+}
+
 CLI::Option* one_of(CLI::Option* option, std::span<const std::string_view> names) {
   return option->check(CLI::IsMember(std::vector<std::string>(names.begin(), names.end())));
 }
@@ -100,9 +104,11 @@ void add_policy(CLI::App& app, PolicyArgs& policy) {
 void add_generate(CLI::App& app, Generate& generate) {
   add_policy(app, generate.policy);
   CLI::Option* input = app.add_option_function<std::vector<std::string>>(
-      "INPUT", [&generate](const std::vector<std::string>& paths) {
-        generate.input.assign(paths.begin(), paths.end());
-      });
+                              "INPUT",
+                              [&generate](const std::vector<std::string>& paths) {
+                                generate.input.assign(paths.begin(), paths.end());
+                              })
+                           ->type_name("");
   CLI::Option* manifest =
       add(app, "--input-manifest", generate.input_manifest,
           "Ordered shared input JSON, including per-set projections and confirmed answers")
@@ -115,13 +121,13 @@ void add_generate(CLI::App& app, Generate& generate) {
   model->needs(images);
   add(app, "--database", generate.database)->needs(model);
   add_choice(app, "--image-order", generate.image_order);
-  app.add_flag("--accept-small-image-warning", generate.accept_small_image_warning);
+  add_flag(app, "--accept-small-image-warning", generate.accept_small_image_warning);
   add(app, "--source-project", generate.source_project);
   constexpr std::string_view kConditions[] = {"good", "appearance", "geometry", "unsure"};
   one_of(add(app, "--model-condition", generate.model_condition), kConditions);
   add_choice(app, "--camera-relation", generate.camera_relation);
-  app.add_flag("--inspect", generate.inspect,
-               "Print metadata/plans only; no task or generation process is created");
+  add_flag(app, "--inspect", generate.inspect,
+           "Print metadata/plans only; no task or generation process is created");
   add(app, "--projects-root", generate.projects_root,
       "Override the remembered projects root (useful for diagnostics)");
   add(app, "--gpu", generate.gpu,
@@ -152,11 +158,16 @@ Cli parse_command_line(int count, const char* const* arguments) {
   CLI::App app("Torvane local pipeline CLI", "merivon");
   app.require_subcommand(1);
   app.set_version_flag("-V,--version", kVersion);
-  add(app, "--engine-dir", cli.engine_dir,
-      "Override the bundled engine directory (also supports KESTRANO_ENGINE_DIR)");
+  const auto add_engine_dir = [&](CLI::App& to) {
+    add(to, "--engine-dir", cli.engine_dir,
+        "Override the bundled engine directory (also supports KESTRANO_ENGINE_DIR)");
+  };
+  add_engine_dir(app);
 
   const auto command = [&](const char* name, const char* about) {
-    return app.add_subcommand(name, about)->fallthrough();
+    CLI::App* added = app.add_subcommand(name, about);
+    add_engine_dir(*added);
+    return added;
   };
   CLI::App* health = command("health", "Validate FFmpeg, FFprobe, CPU COLMAP and Brush");
   CLI::App* probing = command("probe", "Read video metadata or image-sequence information");
@@ -175,7 +186,8 @@ Cli parse_command_line(int count, const char* const* arguments) {
       command("generate", "Run the end-to-end pipeline after all fixed engine CLIs are verified");
   add_generate(*generating, generate);
   std::string help_topic;
-  CLI::App* help = command("help", "Print this message or the help of the given subcommand");
+  CLI::App* help =
+      app.add_subcommand("help", "Print this message or the help of the given subcommand");
   help->add_option("COMMAND", help_topic);
 
   if (count <= 1) {
@@ -189,7 +201,13 @@ Cli parse_command_line(int count, const char* const* arguments) {
     const int status = app.exit(asked_for_help);
     std::exit(std::cout.flush() ? status : EXIT_FAILURE);
   } catch (const CLI::Error& error) {
-    app.exit(error);
+    // The parser names what it doesn't know backwards, and not at all when that is the subcommand.
+    if (const std::vector<std::string> unknown = app.remaining(true); !unknown.empty()) {
+      std::cerr << "Not understood: " << join(unknown, " ")
+                << "\nRun with --help for more information.\n";
+    } else {
+      app.exit(error);
+    }
     std::exit(2);
   }
 

@@ -1,4 +1,4 @@
-// Runs one command and prints its result.
+// Runs one command.
 #pragma once
 
 #include "base/cancel_token.h"
@@ -6,6 +6,7 @@
 
 namespace torvane::merivon {
 
-Result<> run_console_command(const Cli& cli, const CancelToken& interrupted);
+// Gives what belongs on standard output: a JSON document or a line of text.
+Result<std::string> run_console_command(const Cli& cli, const CancelToken& interrupted);
 
 }  // namespace torvane::merivon

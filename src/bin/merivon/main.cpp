@@ -1,15 +1,25 @@
 // The console program: one command, its result on standard output, everything else on standard
 // error. Exit status 0: done; 1: the command failed; 2: it was called wrongly.
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 
 #include "base/log.h"
 #include "bin/merivon/command_line.h"
 #include "bin/merivon/commands.h"
+#include "platform/descriptor.h"
 #include "platform/interrupt.h"
 #include "presets/current_config.h"
 
 namespace {
+
+torvane::Result<> run(const torvane::merivon::Cli& cli, const torvane::CancelToken& interrupted) {
+  const std::string result = TRY(torvane::merivon::run_console_command(cli, interrupted));
+  // On a full disk, for one, the result can't be written.
+  if (std::puts(result.c_str()) == EOF || std::fflush(stdout) != 0)
+    return torvane::fail(torvane::Error::io(errno));
+  return {};
+}
 
 int report(const std::string& failure) {
   std::fprintf(stderr, "%s\n", failure.c_str());
@@ -20,6 +30,7 @@ int report(const std::string& failure) {
 
 int main(int count, char** arguments) {
   using namespace torvane;
+  platform::keep_standard_streams();
   const CancelToken interrupted;
   platform::cancel_on_interrupt(interrupted);
   const char* filter = std::getenv("MERIVON_LOG");
@@ -30,7 +41,7 @@ int main(int count, char** arguments) {
   // The user's own configuration file is broken: its text says where.
   if (const auto configured = presets::initialize_pipeline_config(); !configured)
     return report(configured.error().detail());
-  const Result<> result = merivon::run_console_command(cli, interrupted);
+  const Result<> result = run(cli, interrupted);
   platform::end_if_interrupted();
   return result ? EXIT_SUCCESS : report(result.error().text());
 }

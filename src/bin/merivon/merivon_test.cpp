@@ -62,12 +62,15 @@ TEST_F(Merivon, IsCalledWronglyWithStatusTwo) {
       {"unknown"},
       {"probe"},
       {"probe", "a", "b"},
+      {"health", "probe", "a"},
+      {"health", "--version"},
       {"health", "--quality", "fast"},
       {"plan", "a", "--quality", "Balanced"},
       {"plan", "a", "--quality", "fast", "--quality", "fast"},
       {"plan", "a", "--auto-retry", "yes"},
       {"plan", "a", "--frame-sampling-ratio", "x"},
       {"plan", "a", "--frame-sampling-ratio", "0.5", "--frame-sampling-fps", "1"},
+      {"generate", "--inspect", "--inspect"},
       {"generate", "--images", "x"},
       {"generate", "--colmap-model", "x"},
       {"generate", "a.mp4", "--input-manifest", "m"},
@@ -144,7 +147,8 @@ TEST_F(Merivon, ProbesAndPlansVideos) {
   EXPECT_EQ(refused.status, 1);
   EXPECT_EQ(refused.output, "");
   EXPECT_THAT(refused.errors, HasSubstr("Invalid generation policy"));
-  EXPECT_EQ(merivon({"probe", "missing.mp4"}).errors, "不支持的文件路径：missing.mp4\n");
+  EXPECT_EQ(merivon({"probe", "missing.mp4"}).errors,
+            "不支持的文件路径：missing.mp4\nNo such file or directory\n");
 }
 
 TEST_F(Merivon, PlansAndPreparesPhotos) {
@@ -164,6 +168,29 @@ TEST_F(Merivon, PlansAndPreparesPhotos) {
   EXPECT_EQ(merivon({"extract", "photos", "work/frames/"}).output,
             "prepared 40 images in work/frames/ and 0 masks in work/masks\n");
   EXPECT_EQ(platform::list_folder(folder / "work/colmap_frames")->size(), 40u);
+  EXPECT_EQ(platform::list_folder(folder / "work")->size(), 2u);
+  EXPECT_THAT(merivon({"extract", "photos", "photos"}).errors, HasSubstr("中已有图像"));
+  EXPECT_EQ(platform::list_folder(folder / "photos")->size(), 40u);
+
+  for (const std::string no_output : {">/dev/full", ">&-"}) {
+    const auto ran =
+        process::run_engine_process({.executable = "/bin/sh",
+                                     .arguments = {"-c", MERIVON " plan photos " + no_output},
+                                     .working_directory = folder},
+                                    run);
+    EXPECT_EQ(ran->termination.exit_code, 1);
+    EXPECT_THAT(ran->standard_error, StartsWith("文件读写失败："));
+  }
+}
+
+TEST_F(Merivon, AFailedPreparationLeavesNothing) {
+  ASSERT_TRUE(platform::create_folders(folder / "photos"));
+  std::string png = media::fixtures::png({8, 8}, 8, 6, std::string(32, 'x'));
+  ASSERT_TRUE(platform::write_new_file(folder / "photos/1.png", png));
+  png.resize(png.size() - 20);  // enough to look like a picture
+  ASSERT_TRUE(platform::write_new_file(folder / "photos/2.png", png));
+  EXPECT_THAT(merivon({"extract", "photos", "work/frames"}).errors, HasSubstr("photos/2.png"));
+  EXPECT_TRUE(platform::list_folder(folder / "work")->empty());
 }
 
 TEST_F(Merivon, ExtractsFrames) {
@@ -173,8 +200,9 @@ TEST_F(Merivon, ExtractsFrames) {
   EXPECT_EQ(outcome.errors, "");
   EXPECT_EQ(platform::list_folder(folder / "frames")->size(), 60u);
   EXPECT_THAT(merivon({"extract", "a.mp4", "frames"}).errors, HasSubstr("中已有图像"));
-  EXPECT_EQ(merivon({"extract", "a.mp4", "x", "--engine-dir", "none"}).errors,
-            "找不到本地处理引擎：" + (folder / "none/ffmpeg/ffprobe").native() + "\n");
+  EXPECT_THAT(
+      merivon({"extract", "a.mp4", "x", "--engine-dir", "none"}).errors,
+      StartsWith("找不到本地处理引擎：" + (folder / "none/ffmpeg/ffprobe").native() + "\n"));
 }
 
 TEST_F(Merivon, RefusesWhatItCannotGenerate) {
@@ -188,7 +216,14 @@ TEST_F(Merivon, RefusesWhatItCannotGenerate) {
   EXPECT_THAT(later.errors, HasSubstr("not available in this version"));
 }
 
-TEST_F(Merivon, StopsWithItsEngines) {
+// 'R' or 'S' while it runs, 'T' while it is stopped.
+char state_of(int process) {
+  const auto stat = platform::read_file(fmt::format("/proc/{}/stat", process));
+  const size_t name_end = stat ? stat->rfind(')') : std::string::npos;
+  return name_end == std::string::npos ? '?' : (*stat)[name_end + 2];
+}
+
+TEST_F(Merivon, PausesAndStopsWithItsEngines) {
   // An engine that never ends by itself and tells who it is.
   const Path engine = folder / "engines/ffmpeg/ffprobe";
   ASSERT_TRUE(platform::create_folders(engine.parent_path()));
@@ -200,8 +235,17 @@ TEST_F(Merivon, StopsWithItsEngines) {
   std::atomic<int> program = 0;
   const auto start = std::chrono::steady_clock::now();
   const auto interrupt = start_worker([&] {
-    while (program == 0 || !platform::read_file(folder / "pid").value_or("").ends_with('\n'))
-      std::this_thread::sleep_for(10ms);
+    const auto wait_until = [](auto condition) {
+      for (int i = 0; i < 3000 && !condition(); ++i) std::this_thread::sleep_for(10ms);
+      EXPECT_TRUE(condition());
+    };
+    const auto engine_id = [&] { return platform::read_file(folder / "pid").value_or(""); };
+    wait_until([&] { return program != 0 && engine_id().ends_with('\n'); });
+    const int engine_process = std::stoi(engine_id());
+    kill(program, SIGTSTP);
+    wait_until([&] { return state_of(program) == 'T' && state_of(engine_process) == 'T'; });
+    kill(program, SIGCONT);
+    wait_until([&] { return state_of(engine_process) != 'T'; });
     kill(program, SIGINT);
   });
   const auto ran = process::run_engine_process(

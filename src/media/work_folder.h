@@ -1,0 +1,32 @@
+// Working images in the making. They are made in a hidden folder and move to where they are wanted
+// once all are there, so that what stands there is never half a result.
+#pragma once
+
+#include "media/working_images.h"
+
+namespace torvane::media {
+
+class WorkFolder {
+ public:
+  // Beside the target's COLMAP images. Refuses target folders that already hold pictures.
+  static Result<WorkFolder> make(WorkingImages target);
+  WorkFolder(WorkFolder&& other) noexcept;
+  ~WorkFolder();  // with whatever is left in it
+
+  const Path& root() const { return root_; }
+  Path parent() const { return root_.parent_path(); }
+  // Where the target's images are made. These folders don't exist yet.
+  const WorkingImages& images() const { return images_; }
+
+  // The frames come last: as long as they are not all there, no check takes the folders for
+  // complete.
+  Result<> install() const;
+
+ private:
+  WorkFolder(Path root, const WorkingImages& target);
+
+  Path root_;
+  WorkingImages images_, target_;
+};
+
+}  // namespace torvane::media
