@@ -187,7 +187,7 @@ TEST_F(Merivon, AFailedPreparationLeavesNothing) {
   ASSERT_TRUE(platform::create_folders(folder / "photos"));
   std::string png = media::fixtures::png({8, 8}, 8, 6, std::string(32, 'x'));
   ASSERT_TRUE(platform::write_new_file(folder / "photos/1.png", png));
-  png.resize(png.size() - 20);  // enough to look like a picture
+  png[png.size() - 20] ^= 1;  // in the pixels
   ASSERT_TRUE(platform::write_new_file(folder / "photos/2.png", png));
   EXPECT_THAT(merivon({"extract", "photos", "work/frames"}).errors, HasSubstr("photos/2.png"));
   EXPECT_TRUE(platform::list_folder(folder / "work")->empty());
