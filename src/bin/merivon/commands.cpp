@@ -20,6 +20,7 @@ struct Console {
 };
 
 Result<std::string> run_command(const Health&, const Console& console) {
+  console.run.report({.message = "checking the engines"});
   const auto checks = engines::check_all_engines(
       console.engines, engines::GpuDetectionMode::kForceFresh, console.run.cancel);
   TRY(console.run.cancel.check());
@@ -79,6 +80,7 @@ Result<std::string> extract_video(const Extract& extract, const presets::Generat
       return fail(Error::of(Error::Kind::kEngineMissing, shown(engine)));
   engines::VideoInfo info =
       TRY(engines::probe_video_info(console.engines, extract.input, console.run));
+  console.run.report({.message = "counting the video's frames"});
   info.total_frames = TRY(engines::count_video_frames(console.engines, extract.input, console.run));
   const auto plan = media::plan_automatic_video_frames(policy, info, extract.quality);
 

@@ -24,7 +24,8 @@ void ProgressLine::show(const process::StepProgress& step) {
   next_ = now + 100ms;
   shown_ = true;
   const std::string total = step.total == 0 ? "" : fmt::format(" of {}", step.total);
-  fmt::print(stderr, "{}{}{} {}", kWipe, step.current, total, step.unit);
+  const std::string count = fmt::format("{}{} {}", step.current, total, step.unit);
+  fmt::print(stderr, "{}{}", kWipe, step.unit.empty() ? step.message : count);
   std::fflush(stderr);
 }
 
