@@ -12,58 +12,43 @@ namespace {
 
 constexpr const char* kVersion = "merivon 0.9.1";
 
-// The option parser's words are texts; these functions give them types as they come in.
-std::function<bool(const std::string&)> into(Path& value) {
-  return [&value](const std::string& text) {
-    value = text;
-    return true;
-  };
-}
-std::function<bool(const std::string&)> into(std::string& value) {
-  return [&value](const std::string& text) {
-    value = text;
-    return true;
-  };
-}
-std::function<bool(const std::string&)> into(bool& value) {
-  return [&value](const std::string& text) {
-    value = text == "true";
-    return true;
-  };
-}
-std::function<bool(const std::string&)> into(double& value) {
-  return [&value](const std::string& text) {
-    const auto number = parse_number<double>(text);
-    if (number) value = *number;
-    return number.has_value();
-  };
-}
-std::function<bool(const std::string&)> into(Uuid& value) {
-  return [&value](const std::string& text) {
-    const auto uuid = Uuid::parse(text);
-    if (uuid) value = *uuid;
-    return uuid.has_value();
-  };
-}
-template <class E>
-requires std::is_enum_v<E> std::function<bool(const std::string&)> into(E& value) {
-  return [&value](const std::string& text) {
-    const auto known = value_of<E>(text);
-    if (known) value = *known;
-    return known.has_value();
-  };
-}
+// The option parser's words are texts; read() gives them types as they come in. False when a text
+// is no such value.
 template <class T>
-std::function<bool(const std::string&)> into(std::optional<T>& value) {
-  return [&value](const std::string& text) { return into(value.emplace())(text); };
+bool take(const std::optional<T>& read, T& value) {
+  if (read) value = *read;
+  return read.has_value();
+}
+bool read(const std::string& text, Path& value) {
+  value = text;
+  return !text.empty();
+}
+bool read(const std::string& text, std::string& value) {
+  value = text;
+  return true;
+}
+bool read(const std::string& text, bool& value) {
+  value = text == "true";
+  return true;
+}
+bool read(const std::string& text, double& value) {
+  return take(parse_number<double>(text), value);
+}
+bool read(const std::string& text, Uuid& value) { return take(Uuid::parse(text), value); }
+template <class E>
+requires std::is_enum_v<E>
+bool read(const std::string& text, E& value) { return take(value_of<E>(text), value); }
+template <class T>
+bool read(const std::string& text, std::optional<T>& value) {
+  return read(text, value.emplace());
 }
 
 template <class T>
 CLI::Option* add(CLI::App& app, const std::string& name, T& value, const std::string& help = "") {
   CLI::Option* option = app.add_option_function<std::string>(
       name,
-      [take = into(value), name](const std::string& text) {
-        if (!take(text)) throw CLI::ValidationError(name, "invalid value '" + text + "'");
+      [&value, name](const std::string& text) {
+        if (!read(text, value)) throw CLI::ValidationError(name, "invalid value '" + text + "'");
       },
       help);
   if (!name.starts_with('-')) return option->type_name("");

@@ -62,6 +62,7 @@ TEST_F(Merivon, IsCalledWronglyWithStatusTwo) {
       {"unknown"},
       {"probe"},
       {"probe", "a", "b"},
+      {"probe", "a", "--engine-dir", ""},
       {"health", "probe", "a"},
       {"health", "--version"},
       {"health", "--quality", "fast"},
