@@ -1,0 +1,40 @@
+// Fingerprints of what a stage has made, taken from the files and compared with those of an earlier
+// run: a stage whose fresh manifest equals the kept one need not run again.
+#pragma once
+
+#include "base/cancel_token.h"
+#include "base/result.h"
+#include "pipeline/state/artifact_manifest.h"
+
+namespace torvane::pipeline {
+
+// Of a regular file in the project folder; a link, a folder and a file that only seems to lie there
+// are refused. Large sets of pictures go without the digest.
+Result<ArtifactFile> fingerprint_artifact_file(const Path& project_folder, const Path& file,
+                                               bool with_sha256, const CancelToken& cancel);
+
+// Sorts the files and computes the manifest's own identity, which covers everything but the run.
+Result<ArtifactManifest> build_artifact_manifest(std::string attempt_id,
+                                                 std::string upstream_identity,
+                                                 uint64_t expected_count,
+                                                 std::optional<std::string> semantic_identity,
+                                                 std::vector<ArtifactFile> files);
+
+// Whether the stored manifest of COLMAP's features or matches still holds. Manifests of earlier
+// versions know only the file, whose time does not count.
+bool database_manifest_matches(const ArtifactManifest& stored, const ArtifactManifest& fresh);
+
+// The stage's files are missing or damaged: it has to run again.
+bool means_not_reusable(const Error& error);
+
+// What became of a manifest: nothing when the stage has to run again, else the manifest or the
+// failure. A cancelled run is always cancelled.
+template <class T>
+Result<std::optional<T>> normalize_artifact_result(Result<T> built, const CancelToken& cancel) {
+  TRY(cancel.check());
+  if (built) return *std::move(built);
+  if (means_not_reusable(built.error())) return std::nullopt;
+  return fail(built.error());
+}
+
+}  // namespace torvane::pipeline

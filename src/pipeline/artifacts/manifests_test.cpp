@@ -1,0 +1,96 @@
+#include "pipeline/artifacts/manifests.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/files.h"
+#include "platform/temporary_folder.h"
+
+namespace torvane::pipeline {
+namespace {
+
+constexpr std::string_view kSha256OfAbc =
+    "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad";
+
+ArtifactManifest manifest(std::string attempt, std::vector<ArtifactFile> files,
+                          std::optional<std::string> semantic_identity = {}) {
+  return build_artifact_manifest(std::move(attempt), "u", 1, std::move(semantic_identity),
+                                 std::move(files))
+      .value();
+}
+
+TEST(ArtifactManifests, AreIdentifiedByTheirContent) {
+  const ArtifactFile file = {
+      .relative_path = "work/a.bin", .file_size = 3, .modified_nanos = 1700000000000000000};
+  const auto identity = manifest("run", {file}).artifact_identity;
+  EXPECT_EQ(identity, "0bb1272c49c8f9979b4a2b2e77b417585d762fca7fd33df0edae23994d51ba50");
+  EXPECT_EQ(manifest("another run", {file}).artifact_identity, identity);
+
+  ArtifactFile other = file;
+  other.modified_nanos = 1;
+  EXPECT_NE(manifest("run", {other}).artifact_identity, identity);
+  other.relative_path = "work/A.bin";
+  EXPECT_EQ(manifest("run", {file, other}), manifest("run", {other, file}));
+}
+
+TEST(ArtifactManifests, OnlyFilesOfTheProjectAreTaken) {
+  const platform::TemporaryFolder folder;
+  const Path project = folder.path() / "project";
+  ASSERT_TRUE(platform::create_folders(project / "work"));
+  ASSERT_TRUE(platform::write_new_file(project / "work/a", "abc"));
+  ASSERT_TRUE(platform::write_new_file(folder.path() / "outside", "abc"));
+  std::filesystem::create_symlink("a", project / "work/link");
+  std::filesystem::create_directory_symlink(folder.path(), project / "elsewhere");
+
+  const auto file = fingerprint_artifact_file(project, project / "work/../work/a", true, {});
+  ASSERT_TRUE(file) << file.error().text();
+  EXPECT_EQ(file->relative_path, "work/a");
+  EXPECT_EQ(file->file_size, 3);
+  EXPECT_EQ(file->sha256, kSha256OfAbc);
+  EXPECT_FALSE(fingerprint_artifact_file(project, project / "work/a", false, {})->sha256);
+
+  for (const char* refused : {"work", "work/link", "elsewhere/outside"}) {
+    const auto result = fingerprint_artifact_file(project, project / refused, false, {});
+    ASSERT_FALSE(result) << refused;
+    EXPECT_EQ(result.error().kind(), Error::Kind::kUnsupportedPath) << refused;
+  }
+}
+
+TEST(ArtifactManifests, OfDatabasesAreComparedByWhatTheyHold) {
+  const ArtifactFile database = {
+      .relative_path = "work/database.db", .file_size = 3, .modified_nanos = 1, .sha256 = "aa"};
+  ArtifactFile rewritten = database;
+  rewritten.sha256 = "bb";
+  rewritten.file_size = 4;
+  ArtifactFile touched = database;
+  touched.modified_nanos = 2;
+  ArtifactFile without_digest = database;
+  without_digest.sha256.reset();
+
+  const auto matches = [](const ArtifactManifest& stored, const ArtifactManifest& fresh) {
+    return database_manifest_matches(stored, fresh);
+  };
+  EXPECT_TRUE(matches(manifest("1", {database}, "m"), manifest("2", {rewritten}, "m")));
+  EXPECT_FALSE(matches(manifest("1", {database}, "m"), manifest("2", {rewritten}, "n")));
+  EXPECT_TRUE(matches(manifest("1", {database}, "old"), manifest("2", {touched}, "m")));
+  EXPECT_FALSE(matches(manifest("1", {without_digest}), manifest("2", {without_digest}, "m")));
+  EXPECT_FALSE(matches(manifest("1", {}), manifest("2", {}, "m")));
+}
+
+TEST(ArtifactManifests, ThatCannotBeBuiltLetTheStageRunAgain) {
+  const auto normalized = [](const Error& error, const CancelToken& cancel = {}) {
+    return normalize_artifact_result<int>(fail(error), cancel);
+  };
+  for (const Error& error :
+       {Error::message("changed"), Error::io(IoKind::kNotFound, ""), Error::unsupported_path("/a"),
+        Error::io(IoKind::kInvalidData, "").with_context("file=a"), Error::unparsable("")})
+    EXPECT_FALSE(normalized(error).value()) << error.text();
+  EXPECT_FALSE(normalized(Error::io(IoKind::kPermissionDenied, "")));
+  EXPECT_EQ(normalize_artifact_result<int>(7, {}).value(), 7);
+
+  CancelToken cancelled;
+  cancelled.cancel();
+  EXPECT_TRUE(normalized(Error::message("changed"), cancelled).error().is_cancelled());
+}
+
+}  // namespace
+}  // namespace torvane::pipeline
