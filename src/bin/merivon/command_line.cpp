@@ -143,33 +143,28 @@ Cli parse_command_line(int count, const char* const* arguments) {
   CLI::App app("Torvane local pipeline CLI", "merivon");
   app.require_subcommand(1);
   app.set_version_flag("-V,--version", kVersion);
-  const auto add_engine_dir = [&](CLI::App& to) {
-    add(to, "--engine-dir", cli.engine_dir,
-        "Override the bundled engine directory (also supports KESTRANO_ENGINE_DIR)");
-  };
-  add_engine_dir(app);
-
-  const auto command = [&](const char* name, const char* about) {
-    CLI::App* added = app.add_subcommand(name, about);
-    add_engine_dir(*added);
-    return added;
-  };
-  CLI::App* health = command("health", "Validate FFmpeg, FFprobe, CPU COLMAP and Brush");
-  CLI::App* probing = command("probe", "Read video metadata or image-sequence information");
+  CLI::App* health = app.add_subcommand("health", "Validate FFmpeg, FFprobe, CPU COLMAP and Brush");
+  CLI::App* probing =
+      app.add_subcommand("probe", "Read video metadata or image-sequence information");
   add(*probing, "INPUT", probe.input)->required();
-  CLI::App* planning = command("plan", "Show the video frame plan or image-sequence plan");
+  CLI::App* planning =
+      app.add_subcommand("plan", "Show the video frame plan or image-sequence plan");
   add_policy(*planning, plan.policy);
   add(*planning, "INPUT", plan.input)->required();
   add_choice(*planning, "--quality", plan.quality);
-  CLI::App* extracting =
-      command("extract", "Prepare video frames or an image sequence and optional COLMAP masks");
+  CLI::App* extracting = app.add_subcommand(
+      "extract", "Prepare video frames or an image sequence and optional COLMAP masks");
   add_policy(*extracting, extract.policy);
   add(*extracting, "INPUT", extract.input)->required();
   add(*extracting, "OUTPUT", extract.output)->required();
   add_choice(*extracting, "--quality", extract.quality);
-  CLI::App* generating =
-      command("generate", "Run the end-to-end pipeline after all fixed engine CLIs are verified");
+  CLI::App* generating = app.add_subcommand(
+      "generate", "Run the end-to-end pipeline after all fixed engine CLIs are verified");
   add_generate(*generating, generate);
+  for (CLI::App* takes_engines : {&app, health, probing, planning, extracting, generating}) {
+    add(*takes_engines, "--engine-dir", cli.engine_dir,
+        "Override the bundled engine directory (also supports KESTRANO_ENGINE_DIR)");
+  }
   std::string help_topic;
   CLI::App* help =
       app.add_subcommand("help", "Print this message or the help of the given subcommand");
