@@ -59,10 +59,10 @@ Result<std::vector<FrameStatisticsRecord>> parse_frame_statistics(const Path& pa
   const auto file = platform::File::open(path);
   if (!file) return fail("cannot open frame statistics: " + file.error().detail());
   // Enough for one record too many.
-  std::string text((planned_count + 2) * (kLongestLine + 2), '\0');
-  const auto size = file->read(text);
-  if (!size) return fail("cannot read frame statistics: " + size.error().detail());
-  text.resize(*size);
+  const uint64_t most = (planned_count + 2) * (kLongestLine + 2);
+  std::string text(std::min(most, TRY(file->status()).size), '\0');
+  if (const auto read = file->read(text); !read)
+    return fail("cannot read frame statistics: " + read.error().detail());
   std::vector<FrameStatisticsRecord> records;
   size_t number = 0;
   for (std::string_view line : lines(text)) {
