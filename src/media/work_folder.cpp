@@ -47,7 +47,9 @@ Result<> WorkFolder::install() const {
     TRY(platform::create_folders(target.parent_path()));
     if (!platform::path_exists(target) && platform::rename_replacing(source, target)) continue;
     TRY(platform::create_folders(target));
-    for (const std::string& name : names) TRY(platform::move_new(source / name, target / name));
+    // Moving them would wait for the disk each time; their old names go with this object.
+    for (const std::string& name : names)
+      TRY(platform::link_or_copy_new(source / name, target / name));
   }
   return {};
 }
