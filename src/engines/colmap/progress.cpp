@@ -63,7 +63,11 @@ std::optional<process::StepProgress> read_count(std::string_view text) {
         "Indexing image [", "Querying for image ", "Undistorting image ["}) {
     const auto brackets = bracketed(text, marker);
     const auto count = brackets ? parse_count(*brackets) : std::nullopt;
-    if (count) return counted(*count, "images");
+    if (!count) continue;
+    process::StepProgress progress = counted(*count, "images");
+    // Soon done, and only then begins what the step is for.
+    if (marker.starts_with("Indexing")) progress.fraction.reset();
+    return progress;
   }
   // All pairs of blocks are matched, row by row: "[2/3, 1/3]". Each is told when it begins.
   for (std::string_view marker : {"Processing block [", "Matching block ["}) {

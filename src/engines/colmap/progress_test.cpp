@@ -32,6 +32,14 @@ TEST(ColmapProgress, CountsWhatTheEngineCounts) {
     EXPECT_FALSE(ColmapProgress().read(line)) << line;
 }
 
+TEST(ColmapProgress, IsNotCompleteBeforeMatchingBegins) {
+  ColmapProgress progress;
+  const auto indexed = progress.read("Indexing image [5/5]");
+  EXPECT_EQ(indexed->current, 5);
+  EXPECT_EQ(indexed->fraction, std::nullopt);
+  EXPECT_FLOAT_EQ(progress.read("Processing image [1/5]")->fraction.value(), 0.2F);
+}
+
 TEST(ColmapProgress, FollowsTheMapper) {
   ColmapProgress progress(200);
   const auto read = [&](std::string_view line) {

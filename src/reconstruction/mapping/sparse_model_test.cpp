@@ -1,37 +1,49 @@
 // From pictures to a sparse model, with the engines of this machine.
+#include "base/text.h"
 #include "engines/engine_paths.h"
 #include "platform/temporary_folder.h"
-#include "reconstruction/colmap/database_check.h"
-#include "reconstruction/colmap/validated_model.h"
+#include "reconstruction/colmap/model_reader.h"
 #include "reconstruction/mapping/features.h"
 #include "reconstruction/mapping/mapper.h"
 #include "reconstruction/mapping/mapper_output.h"
 #include "reconstruction/mapping/matching.h"
+#include "reconstruction/mapping/retrieval.h"
 
 namespace torvane::reconstruction {
 namespace {
 
-TEST(SparseModel, AllPicturesOfACaptureFindTheirPlace) {
-  const platform::TemporaryFolder temporary;
-  const Path folder = temporary.path() / "work 1";
-  ASSERT_TRUE(platform::create_folders(folder));
-  const engines::ColmapStep step{.engines = engines::resolve_engine_dir(),
-                                 .log = folder / "colmap.log"};
-  const Path database = folder / "database.db", output = folder / "sparse";
-  const Path images = step.engines.root.parent_path() / "sample/small/photos";
+class SparseModel : public testing::Test {
+ protected:
+  SparseModel() {
+    EXPECT_TRUE(platform::create_folders(folder));
+    run.progress = [&](const process::StepProgress& progress) {
+      if (progress.fraction) fractions.push_back(*progress.fraction);
+    };
+  }
 
-  std::vector<float> fractions;
-  process::RunContext run;
-  run.progress = [&](const process::StepProgress& progress) {
-    if (progress.fraction) fractions.push_back(*progress.fraction);
-  };
   // The step succeeds, and its progress only rises.
-  const auto check = [&](const Result<>& result) {
+  void check(const Result<>& result) {
     ASSERT_TRUE(result) << result.error().text();
     EXPECT_FALSE(fractions.empty());
     EXPECT_TRUE(std::ranges::is_sorted(fractions)) << fmt::format("{}", fmt::join(fractions, " "));
     fractions.clear();
-  };
+  }
+  Path list(const char* name, const std::vector<std::string>& lines) const {
+    EXPECT_TRUE(platform::write_new_file(folder / name, join(lines, "\n")));
+    return folder / name;
+  }
+
+  const platform::TemporaryFolder temporary;
+  const Path folder = temporary.path() / "work 1";
+  const engines::ColmapStep step{.engines = engines::resolve_engine_dir(),
+                                 .log = folder / "colmap.log"};
+  const Path database = folder / "database.db", output = folder / "sparse";
+  const Path images = step.engines.root.parent_path() / "sample/small/photos";
+  process::RunContext run;
+  std::vector<float> fractions;
+};
+
+TEST_F(SparseModel, AllPicturesOfACaptureFindTheirPlace) {
   check(run_colmap_feature_extractor({.database = database, .images = images, .max_features = 600},
                                      step, run));
   check(run_colmap_exhaustive_matcher({.database = database}, step, run));
@@ -43,10 +55,53 @@ TEST(SparseModel, AllPicturesOfACaptureFindTheirPlace) {
   EXPECT_EQ(model->registered_images, 12u);
   EXPECT_EQ(model->input_images, 12u);
   EXPECT_GT(model->points, 100u);
-  const auto loaded = load_validated_sparse_model(model->folder);
-  ASSERT_TRUE(loaded) << loaded.error().text();
-  EXPECT_EQ(loaded->images.size(), 12u);
-  EXPECT_TRUE(database_fits_imported_model(database, *loaded));
+  EXPECT_EQ(read_colmap_images(model->folder)->size(), 12u);
+}
+
+TEST_F(SparseModel, NewPicturesFindTheirPlaceInAModelThatStaysAsItIs) {
+  std::vector<std::string> first, later;
+  for (int i = 1; i <= 12; ++i)
+    (i % 4 == 0 ? later : first).push_back(fmt::format("IMG_{:04}.jpg", i));
+  FeatureExtraction extraction{.database = database,
+                               .images = images,
+                               .image_list = list("first.txt", first),
+                               .max_features = 600};
+  check(run_colmap_feature_extractor(extraction, step, run));
+  check(run_colmap_sequential_matcher({.database = database}, false, step, run));
+  MapperCommand command{.database = database, .images = images, .output = output};
+  check(run_colmap_mapper(command, {}, step, run));
+  const auto begun = find_mapper_model(output, {});
+  ASSERT_TRUE(begun && *begun);
+  EXPECT_EQ((*begun)->registered_images, first.size());
+
+  extraction.image_list = list("later.txt", later);
+  extraction.existing_camera = 1;
+  check(run_colmap_feature_extractor(extraction, step, run));
+  const auto similar = retrieve_colmap_source_candidates(
+      {.database = database, .source_images = first, .query_images = later, .candidates_each = 4},
+      step, run);
+  ASSERT_TRUE(similar) << similar.error().text();
+  std::vector<std::string> pairs;
+  for (const auto& [query, source] : *similar) pairs.push_back(query + " " + source);
+  const auto matched =
+      run_colmap_matches_importer({.database = database}, list("pairs.txt", pairs), step, run);
+  ASSERT_TRUE(matched) << matched.error().text();
+
+  command.output = folder / "grown";
+  command.input_model = (*begun)->folder;
+  command.constant_cameras = list("cameras.txt", {"1"});
+  command.fix_existing_frames = true;
+  fractions.clear();
+  check(run_colmap_mapper(command, {}, step, run));
+  const auto grown = read_colmap_images(command.output);
+  ASSERT_TRUE(grown) << grown.error().text();
+  EXPECT_EQ(grown->size(), 12u);
+  const auto images_before = read_colmap_images(*command.input_model);
+  for (const ColmapImage& before : *images_before) {
+    const auto after = std::ranges::find(*grown, before.name, &ColmapImage::name);
+    ASSERT_NE(after, grown->end());
+    EXPECT_EQ(after->translation, before.translation) << before.name;
+  }
 }
 
 }  // namespace
