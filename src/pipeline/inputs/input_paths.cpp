@@ -4,6 +4,7 @@
 
 #include "media/image_listing.h"
 #include "pipeline/inputs/material_screening.h"
+#include "pipeline/state/source_checkpoint.h"
 #include "platform/files.h"
 #include "platform/random.h"
 #include "reconstruction/colmap/model_files.h"
@@ -13,8 +14,6 @@ namespace torvane::pipeline {
 namespace {
 
 constexpr size_t kLongestId = 128;
-// The project that a capture is added to has it.
-constexpr std::string_view kReservedId = "__source";
 
 std::unexpected<Error> duplicate() { return fail("素材存在重复输入，请移除重复项。"); }
 
@@ -121,7 +120,8 @@ Result<std::vector<Path>> normalize_input_paths(const GenerationInputs& inputs) 
   std::set<std::string_view> ids;
   std::set<Path> known;
   for (const MaterialInput& item : items) {
-    const bool valid = !item.id.empty() && item.id.size() <= kLongestId && item.id != kReservedId;
+    const bool valid =
+        !item.id.empty() && item.id.size() <= kLongestId && item.id != kSourceProjectId;
     if (!valid || !ids.insert(item.id).second) return duplicate();
     if (const auto* video = std::get_if<VideoFile>(&item.source.value))
       if (!is_supported_video_file(video->path)) return fail(Error::unsupported_path(video->path));

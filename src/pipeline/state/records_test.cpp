@@ -127,5 +127,14 @@ TEST(StateRecords, Reshoots) {
   });
 }
 
+TEST(SourceAdoptions, TellWhichSourcesAreInTheModel) {
+  const auto adoptions = build_source_adoption({{.id = std::string(kSourceProjectId)},
+                                                {.id = "a", .names = {"1", "2"}, .adopted = 1},
+                                                {.id = "b", .names = {"3"}}});
+  ASSERT_EQ(adoptions.size(), 2u);
+  EXPECT_EQ(adoptions[0], (SourceAdoption{"a", 2, 2, 1, true, std::nullopt}));
+  EXPECT_EQ(adoptions[1], (SourceAdoption{"b", 1, 1, 0, false, "not_connected_to_selected_model"}));
+}
+
 }  // namespace
 }  // namespace torvane::pipeline

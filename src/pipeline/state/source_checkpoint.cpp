@@ -32,4 +32,19 @@ JSON_RECORD(SourceAdoption, required("sourceId", &SourceAdoption::source_id),
             required("adopted", &SourceAdoption::adopted),
             optional("omittedReason", &SourceAdoption::omitted_reason));
 
+std::vector<SourceAdoption> build_source_adoption(const std::vector<SourceCheckpoint>& sources) {
+  std::vector<SourceAdoption> result;
+  for (const SourceCheckpoint& source : sources) {
+    if (source.id == kSourceProjectId) continue;
+    SourceAdoption adoption = {.source_id = source.id,
+                               .planned_frames = source.names.size(),
+                               .prepared_frames = source.names.size(),
+                               .registered_frames = source.adopted,
+                               .adopted = source.adopted > 0};
+    if (!adoption.adopted) adoption.omitted_reason = "not_connected_to_selected_model";
+    result.push_back(std::move(adoption));
+  }
+  return result;
+}
+
 }  // namespace torvane::pipeline

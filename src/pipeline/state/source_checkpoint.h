@@ -23,6 +23,9 @@ struct CameraAssignment {
   static const json::Type& json();
 };
 
+// The id of the finished project that new pictures are added to.
+inline constexpr std::string_view kSourceProjectId = "__source";
+
 struct SourceCheckpoint {
   std::string id;
   std::string identity;  // of the files
@@ -56,5 +59,8 @@ struct SourceAdoption {
   bool operator==(const SourceAdoption&) const = default;
   static const json::Type& json();
 };
+
+// Of all sources but the source project, in their order.
+std::vector<SourceAdoption> build_source_adoption(const std::vector<SourceCheckpoint>& sources);
 
 }  // namespace torvane::pipeline
