@@ -29,6 +29,9 @@ std::string value(const Options& options, std::string_view name) {
 
 int run_3_8(const Arguments& arguments) {
   setenv("QT_QPA_PLATFORM", "offscreen", 1);  // it is a desktop program too
+  // Else each run leaves a log of its equation solver in the temporary folder.
+  setenv("GLOG_logtostderr", "1", 1);
+  setenv("GLOG_minloglevel", "1", 1);
   return front::run("/usr/bin/colmap", arguments, Translator());
 }
 
