@@ -81,9 +81,9 @@ class RunLog {
 // What is kept of one stream.
 class Capture {
  public:
-  // Lines mode: the last bytes. Structured mode: the first ones.
+  // The first bytes where there is a limit for them, else the last ones.
   Capture(std::optional<size_t> tail_limit, std::optional<size_t> head_limit)
-      : tail_limit_(tail_limit), head_limit_(head_limit) {}
+      : tail_limit_(head_limit ? std::nullopt : tail_limit), head_limit_(head_limit) {}
 
   void add(std::string_view bytes) {
     total_ += bytes.size();

@@ -70,7 +70,8 @@ TEST_F(EngineProcess, CapturesWithinLimits) {
   EXPECT_EQ(output.termination.exit_code, 3);
   request.environment.clear();
   request.structured_stdout_limit = 13;
-  EXPECT_TRUE(run_engine_process(request, run));
+  EXPECT_EQ(run_engine_process(request, run)->standard_output, "abcdefghijkl\n")
+      << "a document is kept whole, whatever is kept of other output";
 }
 
 TEST_F(EngineProcess, WritesItsSectionOfTheLog) {
