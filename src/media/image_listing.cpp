@@ -92,7 +92,8 @@ Result<std::vector<Path>> read_dir_sorted(const Path& folder) {
   if (!status || !status->is_folder()) return fail(Error::unsupported_path(folder));
   std::vector<Path> images;
   for (const std::string& name : TRY(platform::list_folder(folder))) {
-    if (!is_supported_image_file(name)) continue;
+    // A Mac keeps its notes on "a.jpg" in "._a.jpg" where the disk has no other place for them.
+    if (!is_supported_image_file(name) || name.starts_with("._")) continue;
     const auto entry = platform::link_status(folder / name);
     if (entry && entry->is_regular()) images.push_back(folder / name);
   }

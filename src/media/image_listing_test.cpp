@@ -41,9 +41,9 @@ TEST(ImageListing, HasThePicturesOfAFolderInOrder) {
   const platform::TemporaryFolder temporary;
   const Path folder = temporary.path() / "100% 'Ort' 照片";
   ASSERT_TRUE(platform::create_folders(folder / "sub.png"));
-  for (const char* name :
-       {"img_10.png", "IMG_1.JPG", "img_2.jpeg", "img_02.png", "Ähre.jpg", "ähre.jpg", "照片 2.jpg",
-        "照片 10.jpg", "notes.txt", "photo.webp", "png", ".jpg", "\xFF.jpg", "img_1.jpg"})
+  for (const char* name : {"img_10.png", "IMG_1.JPG", "img_2.jpeg", "img_02.png", "Ähre.jpg",
+                           "ähre.jpg", "照片 2.jpg", "照片 10.jpg", "notes.txt", "photo.webp",
+                           "png", ".jpg", "._img_10.png", "\xFF.jpg", "img_1.jpg"})
     ASSERT_TRUE(platform::write_new_file(folder / name, ""));
   std::filesystem::create_symlink(folder / "img_10.png", folder / "link.png");
 
