@@ -130,7 +130,8 @@ class Staging {
   void report(uint64_t done, uint64_t total, double fraction, Phase phase) {
     const std::lock_guard lock(reporting_);
     const int percent = static_cast<int>(fraction * 100);
-    if (phase == last_phase_ && percent == last_percent_ && done < total) return;
+    // Less than before comes from a thread that was overtaken.
+    if (phase == last_phase_ && percent <= last_percent_ && done < total) return;
     last_phase_ = phase;
     last_percent_ = percent;
     if (observer_)
