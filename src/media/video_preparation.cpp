@@ -12,8 +12,10 @@
 namespace torvane::media {
 namespace {
 
-// From this policy version on the frames' exact times are read.
-constexpr uint32_t kExactTimesVersion = 4;
+// Reading them takes as long as decoding the whole video.
+bool needs_exact_times(const VideoPreparation& preparation) {
+  return preparation.panorama || (preparation.policy && preparation.policy->version >= 4);
+}
 
 void report(const process::RunContext& run, PipelineStage stage, std::string message,
             std::optional<float> fraction = {}) {
@@ -59,19 +61,32 @@ std::string describe(const FramePlan& plan, const engines::VideoInfo& info) {
                      static_cast<double>(pool) / seconds);
 }
 
-Result<> read_exact_times(const engines::EnginePaths& engines, const VideoPreparation& preparation,
-                          FramePlan& plan, process::RunContext& run) {
+// The plan by the frames' exact times, which are kept beside their folder.
+Result<FramePlan> plan_by_exact_times(const engines::EnginePaths& engines,
+                                      const VideoPreparation& preparation,
+                                      engines::VideoInfo& counted, process::RunContext& run) {
   if (!preparation.size) return fail("抽帧缺少目标尺寸");
+  TRY(plan_frames(preparation, counted));  // wrong options are refused before the long reading
   run.report({.stage = PipelineStage::kExtractingFrames,
               .substage = preparation.panorama ? "panoramaTimestamps" : "videoTimestamps",
               .message = "正在读取视频帧时间信息"});
-  const std::vector<FrameTime> kept =
-      TRY(apply_frame_times(plan, TRY(read_frame_times(engines, preparation.video, run))));
+  std::vector<FrameTime> times = TRY(read_frame_times(engines, preparation.video, run));
+  counted.total_frames = times.size();
+  FramePlan plan = TRY(plan_frames(preparation, counted));
+  const std::vector<FrameTime> kept = TRY(apply_frame_times(plan, std::move(times)));
   report_extraction(run, preparation,
                     preparation.panorama ? "正在提取全景画面" : "FFmpeg 开始提取画面");
   const Path folder = TRY(platform::absolute_path(preparation.target.frames)).parent_path();
   TRY(platform::create_folders(folder));
-  return write_working_file(folder / "panorama-frame-times.json", TRY(json::pretty_text(kept)));
+  TRY(write_working_file(folder / "panorama-frame-times.json", TRY(json::pretty_text(kept))));
+  return plan;
+}
+
+Result<FramePlan> plan_by_count(const engines::EnginePaths& engines,
+                                const VideoPreparation& preparation, engines::VideoInfo& counted,
+                                process::RunContext& run) {
+  counted.total_frames = TRY(engines::count_video_frames(engines, preparation.video, run));
+  return plan_frames(preparation, counted);
 }
 
 }  // namespace
@@ -87,12 +102,10 @@ Result<PreparedVideoFrames> prepare_video_frames(const engines::EnginePaths& eng
   report(run, PipelineStage::kProbingVideo, describe(info), 1.0f);
 
   report(run, PipelineStage::kPlanningFrames, "正在规划均匀抽帧");
-  engines::VideoInfo counted = info;
-  counted.total_frames = TRY(engines::count_video_frames(engines, preparation.video, run));
-  FramePlan plan = TRY(plan_frames(preparation, counted));
-  if (preparation.panorama ||
-      (preparation.policy && preparation.policy->version >= kExactTimesVersion))
-    TRY(read_exact_times(engines, preparation, plan, run));
+  engines::VideoInfo counted = info;  // with the number of frames that there really are
+  const FramePlan plan = needs_exact_times(preparation)
+                             ? TRY(plan_by_exact_times(engines, preparation, counted, run))
+                             : TRY(plan_by_count(engines, preparation, counted, run));
   report(run, PipelineStage::kPlanningFrames, describe(plan, info), 1.0f);
 
   report_extraction(
