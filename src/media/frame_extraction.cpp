@@ -91,6 +91,8 @@ Result<ExtractionOutcome> prove_frames(const FrameExtraction& extraction, const 
     }
   }
 
+  if (extraction.may_end_early && !outcome.frames.empty())
+    outcome.planned.resize(std::min(outcome.planned.size(), outcome.frames.size()));
   const FrameMappingCheck check = error ? FrameMappingCheck() : evaluate_frame_mapping(outcome);
   const std::string summary = error ? *error : frame_mapping_summary(outcome, check);
   if (!check.mapping_valid) error = summary;
@@ -101,14 +103,13 @@ Result<ExtractionOutcome> prove_frames(const FrameExtraction& extraction, const 
 }
 
 // ffmpeg numbers its pictures in the order of its account; each gets the number of its frame.
-Result<> name_by_source_frame(const Path& folder, std::string_view extension,
-                              std::string_view ending,
+Result<> name_by_source_frame(const Path& folder, std::string_view ending,
                               const std::vector<FrameStatisticsRecord>& records) {
-  const std::vector<Path> files = TRY(list_files_with_extension(folder, extension));
-  for (size_t i = 0; i < files.size(); ++i) {
+  for (size_t i = 0; i < records.size(); ++i) {
+    const std::string written = fmt::format("{}{:06}{}", kFramePrefix, i + 1, ending);
     const std::string name =
         fmt::format("{}{:010}{}", kFramePrefix, records[i].source_frame_index, ending);
-    TRY(platform::rename_replacing(files[i], folder / name));
+    TRY(platform::rename_replacing(folder / written, folder / name));
   }
   return {};
 }
@@ -149,9 +150,8 @@ Result<ExtractedFrames> extract_frames(const engines::EnginePaths& engines,
 
   const ExtractionOutcome outcome =
       TRY(prove_frames(extraction, work, files, sorted, output.standard_output));
-  const std::string extension = extraction.alpha ? ".png" : ".jpg";
-  TRY(name_by_source_frame(files.frames, extension, extension, outcome.frames));
-  if (extraction.alpha) TRY(name_by_source_frame(files.masks, ".png", ".png.png", outcome.frames));
+  TRY(name_by_source_frame(files.frames, extraction.alpha ? ".png" : ".jpg", outcome.frames));
+  if (extraction.alpha) TRY(name_by_source_frame(files.masks, ".png.png", outcome.frames));
   return deliver(work, extraction.alpha, run.cancel);
 }
 

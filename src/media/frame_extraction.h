@@ -18,6 +18,9 @@ struct FrameExtraction {
   bool alpha = false;    // RGBA frames with masks instead of JPEGs
   std::optional<PictureSize> size;
   std::optional<Path> log_path;
+  // A damaged recording has fewer frames than its file says: the plan's last ones, which then lie
+  // behind its end, are left out.
+  bool may_end_early = false;
 };
 
 // Exactly the planned frames, each named by its number in the video. ffmpeg's own account proves

@@ -284,6 +284,28 @@ TEST_F(VideoFrames, OfATrimmedVideoAreThoseThatAreLeft) {
   }
 }
 
+// The file still tells of the frames that were lost.
+TEST_F(VideoFrames, OfADamagedVideoAreThoseThatCanBeRead) {
+  const Path whole =
+      make_video("whole.mp4", {"-c:v", "libx264", "-g", "25", "-bf", "0", "-pix_fmt", "yuv420p"});
+  std::string bytes = *platform::read_file(whole);
+  std::fill_n(bytes.begin() + bytes.size() / 2, bytes.size() / 8, '\0');
+  const Path video = folder / "damaged.mp4";
+  ASSERT_TRUE(platform::write_new_file(video, bytes));
+  const uint64_t stated = *engines::count_video_frames(engines, video, run);
+  const uint64_t readable = read_frame_times(engines, video, run)->size();
+  ASSERT_LT(readable, stated);
+
+  FrameExtraction request = extraction(video);
+  const auto plan = plan_uniform_frames(stated, stated, stated, 25);
+  EXPECT_FALSE(extract_frames(engines, request, plan, run));
+  request.may_end_early = true;
+  const auto extracted = extract_frames(engines, request, plan, run);
+  ASSERT_TRUE(extracted) << extracted.error().text();
+  EXPECT_EQ(extracted->count, readable);
+  EXPECT_EQ(number_on(work / fmt::format("frames/frame_{:010}.jpg", readable - 1)), stated - 1);
+}
+
 TEST_F(VideoFrames, PreparationReadsExactTimesForNewPolicies) {
   const Path video = make_video("v.mkv", {"-c:v", "libx264", "-pix_fmt", "yuv420p"});
   std::vector<std::string> messages;

@@ -34,6 +34,14 @@ Result<media::ImageSequence> read_image_folder(const Path& folder, const Console
   return images;
 }
 
+// With the number of frames that there really are: many files state more or fewer.
+Result<engines::VideoInfo> read_video(const Path& video, const Console& console) {
+  engines::VideoInfo info = TRY(engines::probe_video_info(console.engines, video, console.run));
+  console.run.report({.message = "counting the video's frames"});
+  info.total_frames = TRY(engines::count_video_frames(console.engines, video, console.run));
+  return info;
+}
+
 Result<std::string> run_command(const Probe& probe, const Console& console) {
   if (platform::is_folder(probe.input))
     return json::pretty_text(TRY(read_image_folder(probe.input, console)).info);
@@ -47,8 +55,8 @@ Result<std::string> run_command(const Plan& plan, const Console& console) {
     const auto images = TRY(read_image_folder(plan.input, console));
     return json::pretty_text(media::plan_image_set(images.info.image_count));
   }
-  const auto video = TRY(engines::probe_video_info(console.engines, plan.input, console.run));
-  return json::pretty_text(media::plan_automatic_video_frames(policy, video, plan.quality));
+  return json::pretty_text(media::plan_automatic_video_frames(
+      policy, TRY(read_video(plan.input, console)), plan.quality));
 }
 
 // Masks and COLMAP's images lie beside the frames' folder.
@@ -78,10 +86,7 @@ Result<std::string> extract_video(const Extract& extract, const presets::Generat
   for (const Path& engine : {console.engines.ffprobe, console.engines.ffmpeg})
     if (!platform::is_file(engine))
       return fail(Error::of(Error::Kind::kEngineMissing, shown(engine)));
-  engines::VideoInfo info =
-      TRY(engines::probe_video_info(console.engines, extract.input, console.run));
-  console.run.report({.message = "counting the video's frames"});
-  info.total_frames = TRY(engines::count_video_frames(console.engines, extract.input, console.run));
+  const engines::VideoInfo info = TRY(read_video(extract.input, console));
   const auto plan = media::plan_automatic_video_frames(policy, info, extract.quality);
 
   const bool sideways = std::abs(info.rotation % 180) == 90;
@@ -96,7 +101,8 @@ Result<std::string> extract_video(const Extract& extract, const presets::Generat
       .video = extract.input,
       .target = working_images(extract.output),
       .alpha = info.has_alpha,
-      .size = media::PictureSize{sizes.working_width, sizes.working_height}};
+      .size = media::PictureSize{sizes.working_width, sizes.working_height},
+      .may_end_early = true};
   const auto extracted =
       TRY(media::extract_frames(console.engines, extraction, plan.selected_frames, console.run));
   if (!extracted.masks)

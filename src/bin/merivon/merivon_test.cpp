@@ -152,6 +152,17 @@ TEST_F(Merivon, ProbesAndPlansVideos) {
             "不支持的文件路径：missing.mp4\nNo such file or directory\n");
 }
 
+TEST_F(Merivon, PlansWhatItWouldExtract) {
+  make_video("whole.mp4", 10, {"-metadata", "comment=" + std::string(100'000, 'x')});
+  const auto cut = process::run_engine_process(
+      {.executable = engines::resolve_engine_dir().ffmpeg,
+       .arguments = {"-v", "error", "-ss", "7", "-i", (folder / "whole.mp4").native(), "-c", "copy",
+                     (folder / "cut.mp4").native()}},
+      run);
+  ASSERT_TRUE(cut && cut->success());
+  EXPECT_THAT(merivon({"plan", "cut.mp4"}).output, HasSubstr("\"bridgeSourceFrames\": 90,"));
+}
+
 TEST_F(Merivon, PlansAndPreparesPhotos) {
   const Path photos = folder / "photos";
   ASSERT_TRUE(platform::create_folders(photos));
