@@ -7,11 +7,37 @@
 #include "platform/random.h"
 
 namespace torvane::media {
+namespace {
+
+// Adds to `installed` what has to go again when a later folder fails.
+Result<> install_folder(const Path& source, const Path& target, std::vector<Path>& installed) {
+  if (!platform::is_folder(source)) return {};
+  const std::vector<std::string> names = TRY(platform::list_folder(source));
+  if (names.empty()) return {};
+  // At once where it can be. The user's own folder stays, which someone may be in.
+  TRY(platform::create_folders(target.parent_path()));
+  if (!platform::path_exists(target) && platform::rename_replacing(source, target)) {
+    installed.push_back(target);
+    return {};
+  }
+  TRY(platform::create_folders(target));
+  // Moving them would wait for the disk each time; their old names go with the work folder.
+  for (const std::string& name : names) {
+    TRY(platform::link_or_copy_new(source / name, target / name));
+    installed.push_back(target / name);
+  }
+  return {};
+}
+
+}  // namespace
 
 Result<WorkFolder> WorkFolder::make(WorkingImages target) {
   constexpr std::string_view kPrefix = ".extraction-";
   for (Path* folder : {&target.frames, &target.colmap_images, &target.masks})
     *folder = TRY(platform::absolute_path(*folder));
+  // A mask among the frames would be taken for one.
+  if (target.frames == target.colmap_images || target.frames == target.masks)
+    return fail("画面、COLMAP 图片和 Mask 必须使用不同的输出目录：" + shown(target.frames));
   TRY(ensure_output_dirs_free_of_images({target.frames, target.colmap_images, target.masks}));
   const Path parent = target.colmap_images.parent_path();
   platform::remove_abandoned(parent, kPrefix);
@@ -37,19 +63,13 @@ WorkFolder::~WorkFolder() {
 }
 
 Result<> WorkFolder::install() const {
+  std::vector<Path> installed;
   for (const auto folder :
        {&WorkingImages::masks, &WorkingImages::colmap_images, &WorkingImages::frames}) {
-    const Path &source = images_.*folder, &target = target_.*folder;
-    if (!platform::is_folder(source)) continue;
-    const std::vector<std::string> names = TRY(platform::list_folder(source));
-    if (names.empty()) continue;
-    // At once where it can be. The user's own folder stays, which someone may be in.
-    TRY(platform::create_folders(target.parent_path()));
-    if (!platform::path_exists(target) && platform::rename_replacing(source, target)) continue;
-    TRY(platform::create_folders(target));
-    // Moving them would wait for the disk each time; their old names go with this object.
-    for (const std::string& name : names)
-      TRY(platform::link_or_copy_new(source / name, target / name));
+    const auto done = install_folder(images_.*folder, target_.*folder, installed);
+    if (done) continue;
+    for (const Path& path : installed) (void)platform::remove_tree(path);
+    return done;
   }
   return {};
 }

@@ -19,7 +19,7 @@ class WorkFolder {
   const WorkingImages& images() const { return images_; }
 
   // The frames come last: as long as they are not all there, no check takes the folders for
-  // complete.
+  // complete. After a failure nothing is left of them.
   Result<> install() const;
 
  private:

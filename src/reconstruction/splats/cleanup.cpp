@@ -25,6 +25,16 @@ constexpr size_t kFewestForVoxels = 64;
 
 constexpr float CleanupSample::*kAxes[] = {&CleanupSample::x, &CleanupSample::y, &CleanupSample::z};
 
+// Calls step(i) for each splat. A large model takes a while, so a cancel is heard on the way.
+Result<> for_each_splat(size_t count, const CancelToken& cancel, const auto& step) {
+  constexpr size_t kBetweenChecks = 1 << 16;
+  for (size_t i = 0; i < count;) {
+    TRY(cancel.check());
+    for (const size_t end = std::min(count, i + kBetweenChecks); i < end; ++i) step(i);
+  }
+  return {};
+}
+
 // The element that would have this rank if the values were sorted; they change places.
 template <class T>
 T ranked(std::vector<T>& values, size_t rank) {
@@ -33,7 +43,8 @@ T ranked(std::vector<T>& values, size_t rank) {
 }
 
 // Positions of the samples, those of one region after each other.
-std::vector<uint32_t> spatial_order(std::span<const CleanupSample> samples) {
+Result<std::vector<uint32_t>> spatial_order(std::span<const CleanupSample> samples,
+                                            const CancelToken& cancel) {
   constexpr size_t kRegions = 32;  // along each axis
   std::array<float, 3> low{}, size{};
   for (size_t axis = 0; axis < 3; ++axis) {
@@ -55,93 +66,104 @@ std::vector<uint32_t> spatial_order(std::span<const CleanupSample> samples) {
   };
 
   std::vector<uint32_t> next(kRegions * kRegions * kRegions + 1);
-  for (const CleanupSample& sample : samples) ++next[region_of(sample) + 1];
+  TRY(for_each_splat(samples.size(), cancel,
+                     [&](size_t i) { ++next[region_of(samples[i]) + 1]; }));
   std::partial_sum(next.begin(), next.end(), next.begin());
   std::vector<uint32_t> order(samples.size());
-  for (size_t i = 0; i < samples.size(); ++i) order[next[region_of(samples[i])]++] = i;
+  TRY(for_each_splat(samples.size(), cancel,
+                     [&](size_t i) { order[next[region_of(samples[i])]++] = i; }));
   return order;
 }
 
 class CleanupPass {
  public:
-  CleanupPass(std::span<const CleanupSample> samples, const CleanupLevel& level)
-      : samples_(samples), level_(level), kept_(samples.size()) {}
+  CleanupPass(std::span<const CleanupSample> samples, const CleanupLevel& level,
+              const CancelToken& cancel)
+      : samples_(samples), level_(level), cancel_(cancel), kept_(samples.size()) {}
 
-  CleanupMask run() {
-    remove_faint();
-    remove_huge();
-    remove_detached();
+  Result<CleanupMask> run() {
+    TRY(remove_faint());
+    TRY(remove_huge());
+    TRY(remove_detached());
 
     CleanupMask mask{.bitmap = std::string(deletion_bitmap_size(samples_.size()), '\0'),
                      .splat_count = samples_.size()};
-    for (size_t i = 0; i < samples_.size(); ++i) {
-      if (kept_[i]) continue;
+    TRY(for_each([&](size_t i) {
+      if (kept_[i]) return;
       mask.bitmap[i / 8] |= 1 << i % 8;
       ++mask.deleted_count;
-    }
+    }));
     return mask;
   }
 
  private:
-  void remove_faint() {
-    for (size_t i = 0; i < samples_.size(); ++i) {
+  Result<> for_each(const auto& step) const {
+    return for_each_splat(samples_.size(), cancel_, step);
+  }
+
+  Result<> remove_faint() {
+    return for_each([&](size_t i) {
       const auto& [x, y, z, opacity, scale] = samples_[i];
       const bool finite = std::isfinite(x) && std::isfinite(y) && std::isfinite(z) &&
                           std::isfinite(opacity) && std::isfinite(scale);
       kept_[i] = finite && opacity >= level_.minimum_opacity;
-    }
+    });
   }
 
-  void remove_huge() {
-    std::vector<float> scales = of_kept(&CleanupSample::scale);
-    if (scales.empty()) return;
+  Result<> remove_huge() {
+    std::vector<float> scales = TRY(of_kept(&CleanupSample::scale));
+    if (scales.empty()) return {};
     const float median = ranked(scales, scales.size() / 2);
-    if (median <= 0) return;
-    for (size_t i = 0; i < samples_.size(); ++i)
+    if (median <= 0) return {};
+    return for_each([&](size_t i) {
       if (samples_[i].scale > median * level_.maximum_scale_ratio) kept_[i] = false;
+    });
   }
 
   // Splats that are neither in a large connected body nor beside one.
-  void remove_detached() {
+  Result<> remove_detached() {
     std::array<float, 3> low;
     float extent = 0;
     for (size_t axis = 0; axis < 3; ++axis) {
-      std::vector<float> places = of_kept(kAxes[axis]);
-      if (places.size() < kFewestForVoxels) return;
+      std::vector<float> places = TRY(of_kept(kAxes[axis]));
+      if (places.size() < kFewestForVoxels) return {};
       const float last = places.size() - 1;
       low[axis] = ranked(places, std::lround(last * 0.01f));
       extent = std::max(extent, ranked(places, std::lround(last * 0.99f)) - low[axis]);
     }
-    if (extent <= 0) return;
+    if (extent <= 0) return {};
 
     const size_t kept_count = std::ranges::count(kept_, true);
     const float cells = std::clamp(0.75f * std::cbrt(float(kept_count)), 16.0f, 128.0f);
-    fill_voxels(low, extent / cells);
-    const std::vector<bool> significant = find_significant();
-    if (significant.empty()) return;
+    TRY(fill_voxels(low, extent / cells));
+    const std::vector<bool> significant = TRY(find_significant());
+    if (significant.empty()) return {};
+    TRY(cancel_.check());
     std::vector<bool> near = significant;
     grid_.for_each_touching_pair([&](uint32_t a, uint32_t b) {
       if (significant[a]) near[b] = true;
       if (significant[b]) near[a] = true;
     });
-    for (size_t i = 0; i < samples_.size(); ++i)
+    return for_each([&](size_t i) {
       if (kept_[i]) kept_[i] = near[voxel_of_[i]];
+    });
   }
 
-  void fill_voxels(const std::array<float, 3>& low, float size) {
+  Result<> fill_voxels(const std::array<float, 3>& low, float size) {
     const auto voxel_at = [&](const CleanupSample& sample) -> Voxel {
       return {to_cell((sample.x - low[0]) / size), to_cell((sample.y - low[1]) / size),
               to_cell((sample.z - low[2]) / size)};
     };
-    for (size_t i = 0; i < samples_.size(); ++i)
+    TRY(for_each([&](size_t i) {
       if (kept_[i]) grid_.mark(voxel_at(samples_[i]));
+    }));
     masses_.resize(grid_.number_voxels());
     voxel_of_.resize(samples_.size());
-    for (size_t i = 0; i < samples_.size(); ++i) {
-      if (!kept_[i]) continue;
+    return for_each([&](size_t i) {
+      if (!kept_[i]) return;
       voxel_of_[i] = grid_.number_of(voxel_at(samples_[i]));
       masses_[voxel_of_[i]] += samples_[i].opacity;
-    }
+    });
   }
 
   static int32_t to_cell(float place) {
@@ -154,7 +176,7 @@ class CleanupPass {
 
   // For each voxel whether it belongs to a dense component that is large enough; empty when there
   // is none at all.
-  std::vector<bool> find_significant() const {
+  Result<std::vector<bool>> find_significant() const {
     std::vector<double> sorted = masses_;
     const double dense = ranked(sorted, sorted.size() / 2) * level_.dense_voxel_factor;
 
@@ -170,12 +192,13 @@ class CleanupPass {
       const auto [low, high] = std::minmax({first_of(a), first_of(b)});
       earlier[high] = low;
     });
+    TRY(cancel_.check());
 
     std::vector<double> component_masses(masses_.size());
     for (uint32_t voxel = 0; voxel < masses_.size(); ++voxel)
       if (masses_[voxel] >= dense) component_masses[first_of(voxel)] += masses_[voxel];
     const double largest = *std::ranges::max_element(component_masses);
-    if (largest <= 0) return {};
+    if (largest <= 0) return std::vector<bool>();
     std::vector<bool> significant(masses_.size());
     for (uint32_t voxel = 0; voxel < masses_.size(); ++voxel)
       significant[voxel] = masses_[voxel] >= dense &&
@@ -183,16 +206,18 @@ class CleanupPass {
     return significant;
   }
 
-  std::vector<float> of_kept(float CleanupSample::*member) const {
+  Result<std::vector<float>> of_kept(float CleanupSample::*member) const {
     std::vector<float> values;
     values.reserve(samples_.size());
-    for (size_t i = 0; i < samples_.size(); ++i)
+    TRY(for_each([&](size_t i) {
       if (kept_[i]) values.push_back(samples_[i].*member);
+    }));
     return values;
   }
 
   const std::span<const CleanupSample> samples_;
   const CleanupLevel& level_;
+  const CancelToken& cancel_;
   std::vector<uint8_t> kept_;
   std::vector<uint32_t> voxel_of_;  // for each kept splat
   VoxelGrid grid_;
@@ -229,35 +254,32 @@ Result<std::vector<CleanupSample>> read_cleanup_samples(const Path& model,
   return samples;
 }
 
-CleanupMask clean_up_pass(std::span<const CleanupSample> samples, size_t level) {
-  return CleanupPass(samples, kLevels[level]).run();
-}
-
 Result<CleanupMask> clean_up_gaussian_background(std::vector<CleanupSample> samples,
                                                  CleanupStrength strength,
                                                  const CancelToken& cancel) {
   // The passes look around each splat, which is several times as fast when they come in this order.
-  const std::vector<uint32_t> order = spatial_order(samples);
+  const std::vector<uint32_t> order = TRY(spatial_order(samples, cancel));
   std::vector<CleanupSample> ordered;
   ordered.reserve(samples.size());
-  for (uint32_t i : order) ordered.push_back(samples[i]);
+  TRY(for_each_splat(order.size(), cancel,
+                     [&](size_t i) { ordered.push_back(samples[order[i]]); }));
   samples = {};
 
   std::vector<CleanupMask> passes(static_cast<size_t>(strength) + 1);
   TRY(parallel_for(passes.size(), cancel, [&](size_t level) -> Result<> {
-    passes[level] = clean_up_pass(ordered, level);
+    passes[level] = TRY(CleanupPass(ordered, kLevels[level], cancel).run());
     return {};
   }));
 
   CleanupMask all{.bitmap = std::string(passes[0].bitmap.size(), '\0'),
                   .splat_count = ordered.size()};
-  for (size_t i = 0; i < order.size(); ++i) {
+  TRY(for_each_splat(order.size(), cancel, [&](size_t i) {
     const bool deleted = std::ranges::any_of(
         passes, [&](const CleanupMask& pass) { return pass.bitmap[i / 8] >> i % 8 & 1; });
-    if (!deleted) continue;
+    if (!deleted) return;
     all.bitmap[order[i] / 8] |= 1 << order[i] % 8;
     ++all.deleted_count;
-  }
+  }));
   return all;
 }
 

@@ -4,7 +4,6 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
 #include <string>
 #include <vector>
 
@@ -30,10 +29,8 @@ struct CleanupMask {
 Result<std::vector<CleanupSample>> read_cleanup_samples(const Path& model,
                                                         const CancelToken& cancel = {});
 
-// One pass of level 0 to 2; each level removes what the ones below it spare.
-CleanupMask clean_up_pass(std::span<const CleanupSample> samples, size_t level);
-
-// All passes up to the strength's own.
+// A stronger clean-up deletes all that a weaker one does. A cancel is heard within a fraction of a
+// second, however large the model is.
 Result<CleanupMask> clean_up_gaussian_background(std::vector<CleanupSample> samples,
                                                  CleanupStrength strength,
                                                  const CancelToken& cancel = {});
