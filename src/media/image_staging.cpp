@@ -84,7 +84,7 @@ class Staging {
   }
 
   Result<> mask_opaque_photos() {
-    // All have one size, so they can have one mask.
+    // Neighbours of one size have one mask.
     std::string encoded;
     PictureSize size;
     for (size_t k = 0; k < opaque_.size(); ++k) {

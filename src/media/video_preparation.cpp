@@ -65,8 +65,8 @@ std::string describe(const FramePlan& plan, const engines::VideoInfo& info) {
 Result<FramePlan> plan_by_exact_times(const engines::EnginePaths& engines,
                                       const VideoPreparation& preparation,
                                       engines::VideoInfo& counted, process::RunContext& run) {
-  if (!preparation.size) return fail("抽帧缺少目标尺寸");
   TRY(plan_frames(preparation, counted));  // wrong options are refused before the long reading
+  if (!preparation.size) return fail("抽帧缺少目标尺寸");
   run.report({.stage = PipelineStage::kExtractingFrames,
               .substage = preparation.panorama ? "panoramaTimestamps" : "videoTimestamps",
               .message = "正在读取视频帧时间信息"});
