@@ -71,7 +71,8 @@ Result<std::string> extract_images(const Extract& extract, const Console& consol
   const auto images = TRY(read_image_folder(extract.input, console));
   const media::WorkingImages target = working_images(extract.output);
   const auto show = [&](const media::StagingProgress& step) {
-    console.run.report({.current = step.done, .total = step.total, .unit = "images"});
+    console.run.report({.message = fmt::format("preparing {} images: {:.0f} %",
+                                               images.info.image_count, step.fraction * 100)});
   };
   const media::WorkFolder work = TRY(media::WorkFolder::make(target));
   const auto prepared =
