@@ -5,6 +5,7 @@
 #include <exception>
 #include <mutex>
 #include <optional>
+#include <system_error>
 #include <vector>
 
 namespace torvane {
@@ -64,7 +65,11 @@ Result<> parallel_for(size_t count, const CancelToken& cancel,
   if (threads == 0) threads = std::max(1u, std::thread::hardware_concurrency());
   {
     std::vector<std::jthread> workers;
-    for (size_t i = 1; i < std::min(threads, count); ++i) workers.push_back(start_worker(run));
+    try {
+      for (size_t i = 1; i < std::min(threads, count); ++i) workers.push_back(start_worker(run));
+    } catch (const std::system_error&) {
+      // The system gives no more threads. Those that there are do all the work.
+    }
     run();
   }
   if (failure) return fail(*std::move(failure));

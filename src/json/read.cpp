@@ -180,9 +180,11 @@ Result<> Reader::read_scalar(const Type& type, ondemand::value json, void* value
       if (json.get_double().get(number)) return wrong_type("a number");
       if (type.kind == Kind::kDouble) {
         *static_cast<double*>(value) = number;
-      } else {
-        *static_cast<float*>(value) = static_cast<float>(number);
+        return {};
       }
+      const float narrow = static_cast<float>(number);
+      if (!std::isfinite(narrow)) return error("number out of range");
+      *static_cast<float*>(value) = narrow;
       return {};
     }
     case Kind::kString:
@@ -285,9 +287,10 @@ Result<> Reader::read_object(const Record& record, ondemand::object object, void
       break;
     }
     if (found == fields.size()) {
+      if (key == skipped_key) continue;
       const bool refused =
           unknown_ == Unknown::kRefuse || (record.refuse_unknown && unknown_ != Unknown::kSkip);
-      if (refused && key != skipped_key)
+      if (refused)
         return error(fmt::format("unknown field `{}`, expected one of {}", key,
                                  quoted(fields | std::views::transform(&Field::key))));
       Value ignored;
@@ -331,9 +334,13 @@ Result<> Reader::read_positions(const Record& record, ondemand::array array, voi
 Result<> Reader::read_member(const Field& field, ondemand::value json, void* value) {
   void* member = static_cast<char*>(value) + field.offset;
   const Type& type = field.type();
-  if (field.null_allowed && TRY(get(json.type())) == JsonType::null) return null(json);
-  if (type.kind == Kind::kValue && TRY(get(json.type())) == JsonType::null)
-    return wrong_type("any value but null");
+  const JsonType kind = TRY(get(json.type()));
+  if (kind == JsonType::null) {
+    if (field.null_allowed) return null(json);
+    if (type.kind == Kind::kValue) return wrong_type("any value but null");
+  } else if (field.must_be_object && kind != JsonType::object) {
+    return wrong_type("an object");
+  }
   auto result = read(type, json, member);
   if (result || result.error().context_value("json_member")) return result;
   return fail(result.error().with_context(fmt::format("json_member={}", field.key)));
@@ -345,9 +352,9 @@ Result<> Reader::read_tagged(const Type& type, ondemand::value json, void* value
   if (kind == JsonType::array) {
     // [tag, member, member ...]
     auto array = TRY(get(json.get_array()));
-    auto first = array.begin();
-    if (array.is_empty().value()) return error("invalid length 0, expected the tag");
-    const size_t index = TRY(variant(tagged.names, TRY(string(TRY(get(*first.value()))))));
+    if (TRY(get(array.is_empty()))) return error("invalid length 0, expected the tag");
+    auto first = TRY(get(array.begin()));
+    const size_t index = TRY(variant(tagged.names, TRY(string(TRY(get(*first))))));
     TRY(get(array.reset()));
     return read_positions(*tagged.alternative(index).record, array, tagged.emplace(value, index),
                           1);

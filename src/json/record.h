@@ -41,6 +41,7 @@ struct Field {
   bool needed_by_position = false;
   std::string_view alias = {};
   bool read_only = false;
+  bool must_be_object = false;
 
   // Null reads as the default, and a number that is not finite is written as null.
   Field or_null() const {
@@ -53,6 +54,10 @@ struct Field {
   // A second name, for reading only.
   Field also(std::string_view name) const {
     return with([&](Field& field) { field.alias = name; });
+  }
+  // Of a free value: it must be an object.
+  Field object() const {
+    return with([](Field& field) { field.must_be_object = true; });
   }
   Field never_written() const {
     return with([](Field& field) { field.read_only = true; });

@@ -5,7 +5,6 @@
 #include <sys/ioctl.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
-#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -28,8 +27,13 @@ auto uninterrupted(Call call) {
   return result;
 }
 
+// Files may carry dates that 64 bits of nanoseconds don't reach, such as 1601 for an unknown one.
 Time to_time(const struct timespec& from) {
-  return Time(std::chrono::seconds(from.tv_sec) + std::chrono::nanoseconds(from.tv_nsec));
+  using std::chrono::seconds;
+  constexpr seconds kMost =
+      std::chrono::floor<seconds>(Time::max().time_since_epoch()) - seconds(1);
+  return Time(std::clamp(seconds(from.tv_sec), -kMost, kMost) +
+              std::chrono::nanoseconds(from.tv_nsec));
 }
 
 FileStatus to_status(const struct stat& from) {
@@ -280,6 +284,11 @@ Result<> create_folders(const Path& path) {
   return {};
 }
 
+Result<> create_new_folder(const Path& path) {
+  if (::mkdir(path.c_str(), 0777) != 0) return system_failure();
+  return {};
+}
+
 Result<> remove_file(const Path& path) {
   if (::unlink(path.c_str()) != 0 && errno != ENOENT) return system_failure();
   return {};
@@ -334,12 +343,6 @@ Result<Path> absolute_path(const Path& path) {
   const Path result = std::filesystem::absolute(path, error);
   if (error) return fail(Error::io(error.value()));
   return tidy(result);
-}
-
-Result<uint64_t> free_space(const Path& path) {
-  struct statvfs found;
-  if (::statvfs(path.c_str(), &found) != 0) return system_failure();
-  return static_cast<uint64_t>(found.f_bavail) * found.f_frsize;
 }
 
 }  // namespace torvane::platform

@@ -29,7 +29,6 @@ struct FileStatus {
 
   bool is_regular() const { return kind == FileKind::kRegular; }
   bool is_folder() const { return kind == FileKind::kFolder; }
-  bool is_link() const { return kind == FileKind::kLink; }
   bool same_file(const FileStatus& other) const {
     return device == other.device && inode == other.inode;
   }
@@ -108,7 +107,9 @@ Result<> copy_new(const Path& from, const Path& to, const CancelToken& cancel = 
 Result<> link_or_copy_new(const Path& from, const Path& to, const CancelToken& cancel = {});
 
 Result<> create_folders(const Path& path);  // with missing parents; an existing folder is fine
-Result<> remove_file(const Path& path);     // a missing file is fine
+// Fails with AlreadyExists where something has the name, so that only one program gets it.
+Result<> create_new_folder(const Path& path);
+Result<> remove_file(const Path& path);  // a missing file is fine
 // A folder with all it holds, links themselves and not what they lead to; missing is fine.
 Result<> remove_tree(const Path& path);
 // Removes what a killed program has left in a folder: entries whose names begin and end so, and in
@@ -120,7 +121,5 @@ Result<std::vector<std::string>> list_folder(const Path& path);
 Result<Path> real_path(const Path& path);
 // Absolute without looking at links.
 Result<Path> absolute_path(const Path& path);
-// Bytes free for this user on the file system of an existing path.
-Result<uint64_t> free_space(const Path& path);
 
 }  // namespace torvane::platform

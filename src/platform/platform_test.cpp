@@ -1,3 +1,4 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
@@ -61,6 +62,13 @@ TEST_F(Files, ReadingHasLimits) {
   EXPECT_EQ(*read_file(folder / "pipe"), "") << "nobody writes, and nobody waits";
   EXPECT_EQ(MappedFile::open(a)->bytes(), "12345");
   EXPECT_EQ(MappedFile::open(write("empty", ""))->bytes(), "");
+}
+
+TEST_F(Files, DatesMayLieBeyondWhatNanosecondsReach) {
+  const Path a = write("a");
+  const timespec times[] = {{.tv_sec = 13'569'465'600}, {.tv_sec = 13'569'465'600}};  // in 2400
+  ASSERT_EQ(utimensat(AT_FDCWD, a.c_str(), times, 0), 0);
+  EXPECT_GT(file_status(a)->modified, now());
 }
 
 TEST_F(Files, RemovingATreeLeavesWhatItsLinksLeadTo) {

@@ -115,6 +115,7 @@ TEST(TaskRecords, Tasks) {
       {R"({"task_id": "5"})", "UUID parsing failed: "},
       {R"({"schema_version": 4294967296})", "integer out of range"},
       {R"({"configuration": null})", "invalid type"},
+      {R"({"configuration": "fast"})", "invalid type, expected an object"},
   });
   EXPECT_EQ(members(kSmallestTaskWritten), 42u);
   EXPECT_EQ(members(kFullTask), 49u);

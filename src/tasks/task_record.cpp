@@ -48,7 +48,7 @@ JSON_RECORD(
     optional("gpu_selection", &TaskRecord::gpu_selection),
     optional("resolved_hardware", &TaskRecord::resolved_hardware),
     required("projects_root", &TaskRecord::projects_root),
-    required("configuration", &TaskRecord::configuration),
+    required("configuration", &TaskRecord::configuration).object(),
     nullable("actual_configuration", &TaskRecord::actual_configuration),
     required("status", &TaskRecord::status), nullable("stage", &TaskRecord::stage),
     nullable("substage", &TaskRecord::substage), nullable("operation", &TaskRecord::operation),

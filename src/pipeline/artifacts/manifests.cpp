@@ -52,16 +52,4 @@ bool database_manifest_matches(const ArtifactManifest& stored, const ArtifactMan
   return !stored.files.empty() && std::ranges::equal(stored.files, fresh.files, same_content);
 }
 
-bool means_not_reusable(const Error& error) {
-  switch (error.kind()) {
-    case Error::Kind::kProcessFailed:
-    case Error::Kind::kUnsupportedPath:
-    case Error::Kind::kUnparsableOutput:
-      return true;
-    default:
-      return error.is_not_found() || error.io_kind() == IoKind::kInvalidData ||
-             error.io_kind() == IoKind::kUnexpectedEof;
-  }
-}
-
 }  // namespace torvane::pipeline

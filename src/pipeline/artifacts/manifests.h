@@ -4,6 +4,7 @@
 
 #include "base/cancel_token.h"
 #include "base/result.h"
+#include "base/sqlite_retry.h"
 #include "pipeline/state/artifact_manifest.h"
 
 namespace torvane::pipeline {
@@ -24,16 +25,14 @@ Result<ArtifactManifest> build_artifact_manifest(std::string attempt_id,
 // versions know only the file, whose time does not count.
 bool database_manifest_matches(const ArtifactManifest& stored, const ArtifactManifest& fresh);
 
-// The stage's files are missing or damaged: it has to run again.
-bool means_not_reusable(const Error& error);
-
-// What became of a manifest: nothing when the stage has to run again, else the manifest or the
-// failure. A cancelled run is always cancelled.
+// What became of a manifest: nothing when its files are missing or damaged, so that the stage has
+// to run again, else the manifest or the failure. A cancelled run is always cancelled.
 template <class T>
 Result<std::optional<T>> normalize_artifact_result(Result<T> built, const CancelToken& cancel) {
   TRY(cancel.check());
   if (built) return *std::move(built);
-  if (means_not_reusable(built.error())) return std::nullopt;
+  // What makes a database unusable makes every file so.
+  if (is_invalid_database_failure(built.error())) return std::nullopt;
   return fail(built.error());
 }
 

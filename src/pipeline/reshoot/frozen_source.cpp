@@ -21,7 +21,7 @@ JSON_RECORD(FrozenReshootSourceContext,
             required("sourceBatches", &FrozenReshootSourceContext::source_batches),
             required("reshootEligible", &FrozenReshootSourceContext::reshoot_eligible),
             required("generationPolicy", &FrozenReshootSourceContext::generation_policy),
-            required("configuration", &FrozenReshootSourceContext::configuration),
+            required("configuration", &FrozenReshootSourceContext::configuration).object(),
             required("gps", &FrozenReshootSourceContext::gps),
             required("transform", &FrozenReshootSourceContext::transform));
 

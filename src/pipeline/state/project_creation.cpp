@@ -1,5 +1,6 @@
 #include "pipeline/state/project_creation.h"
 
+#include "base/text.h"
 #include "media/image_listing.h"
 #include "media/image_sequence.h"
 #include "media/input_identity.h"
@@ -68,6 +69,17 @@ Result<> create_folders(const ProjectPaths& paths) {
   return {};
 }
 
+// The folder itself takes the name: another program may be creating a project at this moment.
+Result<Path> create_unique_folder(const Path& parent, const std::string& name) {
+  TRY(platform::create_folders(parent));
+  while (true) {
+    const Path folder = project::unique_child_path(parent, name);
+    const auto created = platform::create_new_folder(folder);
+    if (created) return folder;
+    if (created.error().io_kind() != IoKind::kAlreadyExists) return fail(created.error());
+  }
+}
+
 // Puts what the project needs of its own into the new folder, before any document tells of it.
 using FillFolder = std::function<Result<>(const ProjectPaths&, NewProject&)>;
 
@@ -80,10 +92,10 @@ Result<CreatedProject> create(NewProject project, PipelineStateFile state, const
     id = project.intent->project_id;
     marker = project.intent->intent_id;
     folder = project.intent->project_path;
+  } else if (project.folder) {
+    folder = *project.folder;
   } else {
-    folder = project.folder
-                 ? *project.folder
-                 : project::unique_child_path(project.projects_root, project.folder_name);
+    folder = TRY(create_unique_folder(project.projects_root, project.folder_name));
   }
   const ProjectPaths paths = project::build_project_paths(id, folder);
 
@@ -112,10 +124,16 @@ Result<> copy_images(const std::vector<Path>& images, const ProjectPaths& paths,
   TRY(platform::create_folders(folder));
   std::map<std::string, media::OriginalImageIdentity> origins;
   for (size_t i = 0; i < images.size(); ++i) {
-    const std::string name = fmt::format("{:06}_{}", i + 1, images[i].filename().native());
+    const std::string original_name = images[i].filename();
+    std::string_view kept = original_name;
+    // A file system takes 255 bytes, and the end of a name tells the format.
+    while (kept.size() > 248) kept.remove_prefix(first_characters(kept, 1).size());
+    const std::string name = fmt::format("{:06}_{}", i + 1, kept);
     const auto original = TRY(platform::file_status(images[i]));
     TRY(platform::remove_file(folder / name));  // what an earlier attempt has left, maybe in part
     TRY(platform::copy_new(images[i], folder / name, cancel));
+    // Otherwise a power cut could leave empty photos in a project that looks complete.
+    TRY(TRY(platform::File::open(folder / name)).sync());
     origins[name] = {
         .path = images[i],
         .size = original.size,

@@ -8,6 +8,7 @@
 
 #include <csignal>
 
+#include "base/threads.h"
 #include "media/picture_fixtures.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/state/run_documents.h"
@@ -141,17 +142,32 @@ TEST_F(ProjectCreation, StartsFromAVideo) {
   EXPECT_THAT(*platform::list_folder(root), SizeIs(1)) << "a refusal leaves no folder";
 }
 
+TEST_F(ProjectCreation, ProjectsMadeAtTheSameMomentGetFoldersOfTheirOwn) {
+  project.intent.reset();
+  project.folder_name = "walk";
+  ASSERT_TRUE(parallel_for(
+      16, {},
+      [&](size_t) -> Result<> {
+        TRY(create_project_folder(project, {}));
+        return {};
+      },
+      8));
+  EXPECT_THAT(*platform::list_folder(root), SizeIs(16));
+}
+
 TEST_F(ProjectCreation, CopiesOnlyImagesPickedByHand) {
   const Path photos = temporary.path() / "photos";
   ASSERT_TRUE(platform::create_folders(photos));
-  for (const char* name : {"b.png", "a.png"})
+  const std::string long_name = std::string(251, 'x') + ".png";
+  for (const std::string& name : {std::string("b.png"), long_name})
     ASSERT_TRUE(platform::write_new_file(photos / name, media::fixtures::png({64, 48})));
-  const ImageFiles picked{{photos / "b.png", photos / "a.png"}};
+  const ImageFiles picked{{photos / "b.png", photos / long_name}};
   const auto made = create_project_from_source({picked}, {}, project, {});
   ASSERT_TRUE(made) << made.error().text();
   const Path copies = made->paths.source_dir / "images";
   EXPECT_EQ(made->metadata.source_path, copies);
-  EXPECT_THAT(*platform::list_folder(copies), ElementsAre("000001_b.png", "000002_a.png"));
+  EXPECT_THAT(*platform::list_folder(copies),
+              ElementsAre("000001_b.png", "000002_" + long_name.substr(7)));
   const auto origins =
       *project::load_json_document<json::Value>(made->paths.source_dir / "image-origins.json");
   EXPECT_EQ(*origins.find("000001_b.png")->find("path")->string(), photos / "b.png");

@@ -24,7 +24,7 @@ JSON_RECORD(PipelineStateFile, optional("gpuSelection", &PipelineStateFile::gpu_
             optional("temporaryPngFocal", &PipelineStateFile::temporary_png_focal),
             defaulted("videoProjection", &PipelineStateFile::video_projection),
             optional("panorama", &PipelineStateFile::panorama),
-            nullable("configuration", &PipelineStateFile::configuration),
+            nullable("configuration", &PipelineStateFile::configuration).object(),
             required("stage", &PipelineStateFile::stage),
             required("preset", &PipelineStateFile::preset),
             nullable("video", &PipelineStateFile::video),
