@@ -66,8 +66,7 @@ Result<std::vector<uint32_t>> spatial_order(std::span<const CleanupSample> sampl
   };
 
   std::vector<uint32_t> next(kRegions * kRegions * kRegions + 1);
-  TRY(for_each_splat(samples.size(), cancel,
-                     [&](size_t i) { ++next[region_of(samples[i]) + 1]; }));
+  TRY(for_each_splat(samples.size(), cancel, [&](size_t i) { ++next[region_of(samples[i]) + 1]; }));
   std::partial_sum(next.begin(), next.end(), next.begin());
   std::vector<uint32_t> order(samples.size());
   TRY(for_each_splat(samples.size(), cancel,

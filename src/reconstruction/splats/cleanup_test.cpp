@@ -61,6 +61,31 @@ TEST(Cleanup, SmallAndDegenerateModels) {
   EXPECT_EQ(deleted(few), (std::vector<uint64_t>{0, 0, 0}));
 }
 
+TEST(Cleanup, ACancelIsHeardInTheMiddleOfAPass) {
+  std::vector<CleanupSample> samples;
+  for (int i = 0; i < 300'000; ++i)
+    samples.push_back({float(i % 67), float(i % 71), float(i % 73), 1, 1});
+  const auto clean_up = [&](const CancelToken& cancel) {
+    return clean_up_gaussian_background(samples, CleanupStrength::kLight, cancel);
+  };
+  const auto start = std::chrono::steady_clock::now();
+  ASSERT_TRUE(clean_up({}));
+  const auto whole = std::chrono::steady_clock::now() - start;
+
+  // More than once, since the machine may have been slower before.
+  bool heard = false;
+  for (int i = 0; i < 5 && !heard; ++i) {
+    const CancelToken cancel;
+    const std::jthread user([&] {
+      std::this_thread::sleep_for(whole * 3 / 4);
+      cancel.cancel();
+    });
+    const auto mask = clean_up(cancel);
+    heard = !mask && mask.error().is_cancelled();
+  }
+  EXPECT_TRUE(heard);
+}
+
 class CleanupOfFiles : public SplatTest {};
 
 TEST_F(CleanupOfFiles, ReadsOpacityAndSizeOfEachSplat) {
