@@ -79,6 +79,15 @@ Result<bool> SqliteQuery::next() {
   }
 }
 
+Result<bool> SqliteQuery::next(const CancelToken& cancel) {
+  sqlite3* connection = sqlite3_db_handle(statement_.get());
+  const auto on_cancel = cancel.on_cancel([=] { sqlite3_interrupt(connection); });
+  TRY(cancel.check());
+  const Result<bool> row = next();
+  TRY(cancel.check());
+  return row;
+}
+
 std::optional<int64_t> SqliteQuery::integer(int column) const {
   if (sqlite3_column_type(statement_.get(), column) == SQLITE_NULL) return std::nullopt;
   return sqlite3_column_int64(statement_.get(), column);

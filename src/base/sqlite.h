@@ -17,6 +17,7 @@
 #include <string_view>
 #include <utility>
 
+#include "base/cancel_token.h"
 #include "base/result.h"
 
 struct sqlite3;
@@ -32,6 +33,8 @@ class SqliteQuery {
 
   // False after the last row.
   Result<bool> next();
+  // Where SQLite may need long for a row: a cancel ends its search.
+  Result<bool> next(const CancelToken& cancel);
 
   // Of the present row; columns count from 0. Nothing for NULL. Text and bytes are good until the
   // next row.

@@ -68,6 +68,21 @@ TEST_F(Sqlite, TrustsNothingInADatabaseFromOutside) {
   EXPECT_FALSE(database.query("SELECT huge FROM t").value().next());
 }
 
+TEST_F(Sqlite, ACancelEndsALongSearch) {
+  const auto database = SqliteDatabase::open_writable(path).value();
+  auto endless = database
+                     .query(
+                         "WITH RECURSIVE n(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM n) "
+                         "SELECT x FROM n WHERE x < 0")
+                     .value();
+  const CancelToken cancel;
+  const std::jthread user([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    cancel.cancel();
+  });
+  EXPECT_TRUE(endless.next(cancel).error().is_cancelled());
+}
+
 TEST_F(Sqlite, TellsABrokenDatabaseFromOneThatIsHeld) {
   const auto writer = SqliteDatabase::open_writable(path).value();
   ASSERT_TRUE(writer.execute("CREATE TABLE t(a); BEGIN EXCLUSIVE"));

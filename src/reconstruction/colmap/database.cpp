@@ -62,9 +62,12 @@ Result<std::vector<TableColumn>> ColmapDatabase::read_table_columns(std::string_
   return columns;
 }
 
-Result<> ColmapDatabase::check_integrity() const {
+Result<> ColmapDatabase::check_integrity(const CancelToken& cancel) const {
   auto answer = TRY(query("PRAGMA integrity_check(1)"));
-  if (!TRY(answer.next()) || TRY(answer.text(0)) != "ok") return artifact_unavailable_error();
+  const Result<bool> answered = answer.query_.next(cancel);
+  TRY(cancel.check());
+  if (!TRY(map_colmap_database_error(answered)) || TRY(answer.text(0)) != "ok")
+    return artifact_unavailable_error();
   return {};
 }
 

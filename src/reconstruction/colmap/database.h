@@ -62,8 +62,8 @@ class ColmapDatabase {
   Result<ColmapRows> query(std::string_view sql) const;
   // Empty when there is no such table. The name is part of the SQL: only one of our own.
   Result<std::vector<TableColumn>> read_table_columns(std::string_view table) const;
-  // SQLite finds the file sound. Reads all of it.
-  Result<> check_integrity() const;
+  // SQLite finds the file sound. Reads all of it, which a cancel ends.
+  Result<> check_integrity(const CancelToken& cancel = {}) const;
 
  private:
   explicit ColmapDatabase(SqliteDatabase database) : database_(std::move(database)) {}

@@ -23,7 +23,7 @@ class Fingerprinter {
       : database_(database), cancel_(cancel) {}
 
   Result<ColmapDatabaseFingerprint> run() {
-    TRY(database_.check_integrity());
+    TRY(database_.check_integrity(cancel_));
     TRY(read_images());
     TRY(hash_features());
     TRY(hash_matches());
