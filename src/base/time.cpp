@@ -80,12 +80,15 @@ std::optional<Time> parse_time(std::string_view text) {
   }
   const std::chrono::year_month_day date{std::chrono::year(year), std::chrono::month(month),
                                          std::chrono::day(day)};
-  // 1678 to 2261 is what 64 bits of nanoseconds hold.
-  if (!scan.complete() || !date.ok() || hour > 23 || minute > 59 || second > 60 || year < 1678 ||
-      year > 2261)
+  if (!scan.complete() || !date.ok() || hour > 23 || minute > 59 || second > 60)
     return std::nullopt;
-  return std::chrono::sys_days(date) + seconds(hour * 3600 + minute * 60 + second - offset) +
-         nanoseconds(fraction);
+  const std::chrono::sys_seconds time =
+      std::chrono::sys_days(date) + seconds(hour * 3600 + minute * 60 + second - offset);
+  // 64 bits of nanoseconds reach from 1677 to 2262.
+  if (time <= std::chrono::ceil<seconds>(Time::min()) ||
+      time >= std::chrono::floor<seconds>(Time::max()))
+    return std::nullopt;
+  return time + nanoseconds(fraction);
 }
 
 std::string time_text(Time time) {
