@@ -252,9 +252,9 @@ Result<> move_replacing(const Path& from, const Path& to) {
 Result<> move_new(const Path& from, const Path& to) {
   if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) != 0) {
     if (errno != EINVAL && errno != ENOSYS) return system_failure();
-    // A file system without that flag: for files a second name does the same.
-    if (::link(from.c_str(), to.c_str()) != 0) return system_failure();
-    if (::unlink(from.c_str()) != 0) return system_failure();
+    // A file system without that flag. Some of them have no second names either.
+    TRY(link_or_copy_new(from, to));
+    TRY(remove_file(from));
   }
   sync_folder(to);
   return {};

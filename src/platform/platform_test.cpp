@@ -1,7 +1,11 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -36,6 +40,41 @@ TEST_F(Files, NothingIsReplacedUnlessAsked) {
   EXPECT_FALSE(path_exists(a));
   ASSERT_TRUE(move_new(b, a));
   EXPECT_EQ(*read_file(a), "first");
+}
+
+// Makes these system calls fail in this process, as simple file systems do.
+void refuse(const std::map<uint32_t, uint32_t>& errors_by_call) {
+  std::vector<sock_filter> filter = {
+      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr))};
+  for (const auto& [call, error] : errors_by_call) {
+    filter.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, call, 0, 1));
+    filter.push_back(BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | error));
+  }
+  filter.push_back(BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW));
+  const sock_fprog program = {static_cast<unsigned short>(filter.size()), filter.data()};
+  prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0);
+  ASSERT_EQ(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program), 0);
+}
+
+TEST_F(Files, MoveOnSimpleFileSystemsToo) {
+  const Path a = write("a", "first"), b = write("b", "second"), c = folder / "c";
+  std::map<uint32_t, uint32_t> missing = {{SYS_renameat2, EINVAL}, {SYS_linkat, EPERM}};
+#ifdef SYS_link  // some processors have only the other one
+  missing[SYS_link] = EPERM;
+#endif
+  const pid_t child = fork();
+  if (child == 0) {
+    refuse(missing);
+    const auto refused = move_new(a, b);
+    const bool kept = !refused && refused.error().io_kind() == IoKind::kAlreadyExists;
+    _exit(kept && move_new(a, c) ? 0 : 1);
+  }
+  int status = 0;
+  waitpid(child, &status, 0);
+  ASSERT_EQ(status, 0);
+  EXPECT_FALSE(path_exists(a));
+  EXPECT_EQ(*read_file(b), "second");
+  EXPECT_EQ(*read_file(c), "first");
 }
 
 TEST_F(Files, SecondNamesAndCopies) {
