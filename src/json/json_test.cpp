@@ -99,6 +99,7 @@ TEST(Json, MembersFollowTheirTable) {
        {R"({"fps":2.5})", R"({"rate":2.5})"},
        {R"({"fps":2.5,"rate":1})", "duplicate field `rate`"},
        {R"({"rate":1,"rates":1})", "unknown field `rates`, expected one of `rate`, `hidden`"},
+       {R"({"rate":1,"":1})", "unknown field ``"},
        {"[1]", "invalid type"}});
   EXPECT_TRUE(read<Strict>(R"({"rate":1,"rates":1})", Unknown::kSkip));
   check_record<Free>(
@@ -194,6 +195,7 @@ TEST(Json, TaggedRecords) {
                         {R"({"kind":2,"paths":[]})", "invalid value"},
                         {R"({"kind":"image","paths":[]})", "unknown variant `image`"},
                         {R"({"kind":"images","paths":[],"path":""})", "unknown field `path`"},
+                        {R"({"kind":"video","path":"/a","kind":"images"})", "duplicate field `k"},
                         {R"({"path":"/a"})", "missing field `kind`"}});
 }
 

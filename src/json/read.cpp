@@ -33,7 +33,7 @@ class Reader {
   Result<> read_enum(const Type& type, ondemand::value json, void* value);
   Result<> read_record(const Type& type, ondemand::value json, void* value);
   Result<> read_object(const Record& record, ondemand::object object, void* value,
-                       std::string_view skipped_key = {});
+                       std::optional<std::string_view> tag = {});
   Result<> read_positions(const Record& record, ondemand::array array, void* value, size_t from);
   Result<> read_member(const Field& field, ondemand::value json, void* value);
   Result<> read_tagged(const Type& type, ondemand::value json, void* value);
@@ -270,11 +270,12 @@ Result<> Reader::read_record(const Type& type, ondemand::value json, void* value
 }
 
 Result<> Reader::read_object(const Record& record, ondemand::object object, void* value,
-                             std::string_view skipped_key) {
+                             std::optional<std::string_view> tag) {
   Level level(depth_);
   if (depth_ > kMaximumDepth) return error(simdjson::DEPTH_ERROR);
   const std::vector<Field>& fields = record.fields;
   std::bitset<kMaximumFields> seen;
+  bool tag_seen = false;
   size_t next = 0;  // members mostly come in the table's order
   for (auto member : object) {
     auto pair = TRY(get(std::move(member)));
@@ -287,7 +288,10 @@ Result<> Reader::read_object(const Record& record, ondemand::object object, void
       break;
     }
     if (found == fields.size()) {
-      if (key == skipped_key) continue;
+      if (key == tag) {
+        if (std::exchange(tag_seen, true)) return error(fmt::format("duplicate field `{}`", key));
+        continue;
+      }
       const bool refused =
           unknown_ == Unknown::kRefuse || (record.refuse_unknown && unknown_ != Unknown::kSkip);
       if (refused)
