@@ -8,6 +8,7 @@ namespace torvane::reconstruction {
 namespace {
 
 constexpr size_t kBlocks = 24;  // in memory
+constexpr size_t kMostThreads = 9;
 
 class BlockStream {
  public:
@@ -15,11 +16,10 @@ class BlockStream {
               const BlockStep& take)
       : count_(count), cancel_(cancel), make_(make), take_(take) {}
 
+  // However many threads the system gives, one is enough.
   Result<> run() {
-    const size_t makers = std::clamp<size_t>(std::thread::hardware_concurrency(), 2, 9) - 1;
-    const size_t threads = 1 + std::min<uint64_t>(makers, count_);
-    return parallel_for(
-        threads, cancel_, [&](size_t i) { return i == 0 ? take_all() : make_all(); }, threads);
+    return parallel_for(std::min<uint64_t>(count_, kMostThreads), cancel_,
+                        [&](size_t) { return work(); });
   }
 
  private:
@@ -36,39 +36,19 @@ class BlockStream {
       if (done) return;
       std::lock_guard lock(stream.mutex_);
       stream.stopped_ = true;
-      stream.made_.notify_all();
       stream.room_.notify_all();
     }
   };
 
-  Result<> take_all() {
-    Part part{*this};
-    while (taken_ < count_) {
-      Slot& slot = slots_[taken_ % kBlocks];
-      std::unique_lock lock(mutex_);
-      made_.wait(lock, [&] { return stopped_ || slot.ready; });
-      if (stopped_) return {};  // whoever failed says why
-      lock.unlock();
-      TRY(cancel_.check());
-      TRY(take_(taken_, slot.block));
-      lock.lock();
-      slot.ready = false;
-      // Makers are woken when there is something to do for all of them.
-      if (++taken_ % (kBlocks / 2) == 0) room_.notify_all();
-    }
-    part.done = true;
-    return {};
-  }
-
-  Result<> make_all() {
+  Result<> work() {
     Part part{*this};
     while (const auto index = next_to_make()) {
       TRY(cancel_.check());
       Slot& slot = slots_[*index % kBlocks];
       TRY(make_(*index, slot.block));
-      std::lock_guard lock(mutex_);
+      std::unique_lock lock(mutex_);
       slot.ready = true;
-      made_.notify_one();
+      TRY(take_ready(lock));
     }
     part.done = true;
     return {};
@@ -82,16 +62,32 @@ class BlockStream {
     return begun_++;
   }
 
+  // Unless another thread is at it; that one will see the new block.
+  Result<> take_ready(std::unique_lock<std::mutex>& lock) {
+    while (!taking_ && !stopped_ && slots_[taken_ % kBlocks].ready) {
+      taking_ = true;
+      lock.unlock();
+      TRY(cancel_.check());
+      TRY(take_(taken_, slots_[taken_ % kBlocks].block));
+      lock.lock();
+      taking_ = false;
+      slots_[taken_ % kBlocks].ready = false;
+      // Those that wait are woken when there is something to do for all of them.
+      if (++taken_ % (kBlocks / 2) == 0) room_.notify_all();
+    }
+    return {};
+  }
+
   const uint64_t count_;
   const CancelToken& cancel_;
   const BlockStep& make_;
   const BlockStep& take_;
 
   std::mutex mutex_;
-  std::condition_variable made_, room_;
+  std::condition_variable room_;
   std::array<Slot, kBlocks> slots_;
   uint64_t begun_ = 0, taken_ = 0;
-  bool stopped_ = false;
+  bool taking_ = false, stopped_ = false;
 };
 
 }  // namespace
