@@ -17,6 +17,14 @@ Result<T> map_colmap_database_error(Result<T> result) {
   return fail(map_colmap_database_error(result.error()));
 }
 
+// The ids of two images, which COLMAP makes one number of: the smaller one times this, plus the
+// other.
+struct ImagePair {
+  static constexpr int64_t kFactor = 2'147'483'647;
+  explicit ImagePair(int64_t pair_id) : first(pair_id / kFactor), second(pair_id % kFactor) {}
+  int64_t first, second;
+};
+
 // Numbers in rows and columns, as COLMAP keeps keypoints, descriptors and matches.
 struct DatabaseMatrix {
   uint64_t rows = 0, cols = 0;

@@ -10,13 +10,6 @@
 namespace torvane::reconstruction {
 namespace {
 
-// COLMAP's number for two images.
-struct ImagePair {
-  explicit ImagePair(int64_t pair_id) : first(pair_id / kFactor), second(pair_id % kFactor) {}
-  static constexpr int64_t kFactor = 2147483647;
-  int64_t first, second;
-};
-
 class Fingerprinter {
  public:
   Fingerprinter(const ColmapDatabase& database, const CancelToken& cancel)

@@ -1,14 +1,12 @@
 #include "reconstruction/mapping/first_images.h"
 
-#include "base/sqlite.h"
 #include "reconstruction/colmap/camera.h"
+#include "reconstruction/colmap/database.h"
 #include "reconstruction/mapping/name_list.h"
 
 namespace torvane::reconstruction {
 namespace {
 
-// COLMAP numbers a pair by its images: the smaller id times this, plus the other.
-constexpr int64_t kPairBase = 2'147'483'647;
 constexpr size_t kMostCandidates = 3;
 
 struct Candidate {
@@ -33,7 +31,7 @@ Result<std::optional<Candidates>> read_images(const SqliteDatabase& database, co
         find_camera_model(static_cast<int32_t>(row.integer(3).value_or(-1)));
     if (!camera || !camera->perspective) return std::nullopt;
     const int64_t id = row.integer(0).value_or(0);
-    if (id < 1 || id >= kPairBase) return fail("Invalid COLMAP image identifier");
+    if (id < 1 || id >= ImagePair::kFactor) return fail("Invalid COLMAP image identifier");
     images[id] = {.image_id = id, .has_focal_length = row.integer(2).value_or(0) != 0};
   }
   return images;
@@ -46,8 +44,7 @@ Result<> read_matches(const SqliteDatabase& database, Candidates& images,
       "ORDER BY pair_id"));
   while (TRY(row.next())) {
     TRY(cancel.check());
-    const int64_t pair = row.integer(0).value_or(0);
-    const int64_t first = pair / kPairBase, second = pair % kPairBase;
+    const auto [first, second] = ImagePair(row.integer(0).value_or(0));
     if (first < 1 || first >= second) return fail("Invalid COLMAP image pair identifier");
     const auto one = images.find(first), other = images.find(second);
     if (one == images.end() || other == images.end()) continue;

@@ -20,15 +20,15 @@ bool is_inside(const BoxCrop& box, const Point& point) {
   return true;
 }
 
-}  // namespace
-
-bool splat_survives_crop(const GaussianTransformPlan& plan, const GaussianCrop& crop,
-                         const char* record) {
+// Whether the splat of this record is left by the crop once it has been placed.
+bool survives(const GaussianTransformPlan& plan, const GaussianCrop& crop, const char* record) {
   const Point placed = plan.place(record);
   const Point in_viewer = {-placed[0], -placed[1], placed[2]};
   return std::visit(
       [&](const auto& shape) { return is_inside(shape, in_viewer) != shape.inverted; }, crop.value);
 }
+
+}  // namespace
 
 KeptSplats::KeptSplats(uint64_t splat_count)
     : words_((splat_count + kWord - 1) / kWord, ~uint64_t{0}), before_(words_.size() + 1) {
@@ -55,7 +55,7 @@ Result<KeptSplats> KeptSplats::find(const SplatFile& model, const GaussianTransf
         cancel,
         [&](uint64_t first, std::string_view records) -> Result<> {
           for (size_t i = 0; i * stride < records.size(); ++i)
-            if (!splat_survives_crop(plan, *crop, records.data() + i * stride))
+            if (!survives(plan, *crop, records.data() + i * stride))
               kept.words_[(first + i) / kWord] &= ~(uint64_t{1} << ((first + i) % kWord));
           return {};
         },

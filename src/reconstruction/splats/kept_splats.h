@@ -16,10 +16,6 @@ namespace torvane::reconstruction {
 // Is told how many splats of how many are done; never twice at once.
 using SplatProgress = std::function<void(uint64_t done, uint64_t total)>;
 
-// Whether the splat of this record stays inside the crop once it has been placed.
-bool splat_survives_crop(const GaussianTransformPlan& plan, const GaussianCrop& crop,
-                         const char* record);
-
 class KeptSplats {
  public:
   // The deletion bitmap has a bit for each splat. Reads the model only for a crop.
