@@ -187,7 +187,7 @@ TEST_F(Merivon, PlansAndPreparesPhotos) {
   for (const std::string no_output : {">/dev/full", ">&-"}) {
     const auto ran =
         process::run_engine_process({.executable = "/bin/sh",
-                                     .arguments = {"-c", MERIVON " plan photos " + no_output},
+                                     .arguments = {"-c", "'" MERIVON "' plan photos " + no_output},
                                      .working_directory = folder},
                                     run);
     EXPECT_EQ(ran->termination.exit_code, 1);
