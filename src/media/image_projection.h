@@ -24,10 +24,7 @@ struct ImageProjectionInfo {
   bool unsupported_panorama_metadata = false;
 
   // What a viewer shows.
-  PictureSize display_size() const {
-    if (exif_orientation < 5) return stored_size;
-    return {.width = stored_size.height, .height = stored_size.width};
-  }
+  PictureSize display_size() const { return turned(stored_size, exif_orientation); }
 };
 
 // JPEG and PNG by content; anything else fails as unsupported_panorama_folder_error().

@@ -15,6 +15,11 @@ struct PictureSize {
   uint32_t height = 0;
   bool operator==(const PictureSize&) const = default;
 };
+// A picture's size as a viewer shows it; the orientation is EXIF's, 1 to 8.
+inline PictureSize turned(PictureSize stored, uint8_t orientation) {
+  if (orientation < 5) return stored;
+  return {.width = stored.height, .height = stored.width};
+}
 
 struct MetadataBlock {
   enum class Kind {

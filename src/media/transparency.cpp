@@ -30,6 +30,23 @@ bool has_transparency(const Picture& picture) {
   });
 }
 
+Picture as_rgba(const Picture& picture) {
+  if (picture.channels == 4 && picture.sample_bytes == 1) return picture;
+  Picture result{.size = picture.size, .channels = 4};
+  result.samples.resize(pixel_count(picture.size) * 4);
+  const size_t channels = picture.channels;
+  const bool is_grey = channels < 3, has_alpha = picture.has_alpha();
+  with_samples(picture, [&]<class Sample>(const Sample* from) {
+    constexpr uint32_t kStep = kOpaque<Sample> / 255;  // from one of 8 bits to the next
+    uint8_t* to = result.samples.data();
+    for (; to != result.samples.data() + result.samples.size(); from += channels, to += 4) {
+      for (size_t c = 0; c < 3; ++c) to[c] = (from[is_grey ? 0 : c] + kStep / 2) / kStep;
+      to[3] = has_alpha ? (from[channels - 1] + kStep / 2) / kStep : 255;
+    }
+  });
+  return result;
+}
+
 Result<Picture> flattened_over_black(const Picture& picture, const CancelToken& cancel) {
   Picture flat{.size = picture.size, .channels = 3, .sample_bytes = picture.sample_bytes};
   flat.samples.resize(flat.row_bytes() * flat.size.height);

@@ -9,6 +9,9 @@ namespace torvane::media {
 // Some pixel is not fully opaque.
 bool has_transparency(const Picture& picture);
 
+// With 8 bits and all four channels.
+Picture as_rgba(const Picture& picture);
+
 // RGB with the picture's depth, every channel weighted by the pixel's alpha.
 Result<Picture> flattened_over_black(const Picture& picture, const CancelToken& cancel = {});
 

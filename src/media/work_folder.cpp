@@ -31,23 +31,24 @@ Result<> install_folder(const Path& source, const Path& target, std::vector<Path
 
 }  // namespace
 
-Result<WorkFolder> WorkFolder::make(WorkingImages target) {
+Result<WorkFolder> WorkFolder::make(WorkingImages target, OldImages old) {
   constexpr std::string_view kPrefix = ".extraction-";
   for (Path* folder : {&target.frames, &target.colmap_images, &target.masks})
     *folder = TRY(platform::absolute_path(*folder));
   // A mask among the frames would be taken for one.
   if (target.frames == target.colmap_images || target.frames == target.masks)
     return fail("画面、COLMAP 图片和 Mask 必须使用不同的输出目录：" + shown(target.frames));
-  TRY(ensure_output_dirs_free_of_images({target.frames, target.colmap_images, target.masks}));
+  if (old == OldImages::kRefuse)
+    TRY(ensure_output_dirs_free_of_images({target.frames, target.colmap_images, target.masks}));
   const Path parent = target.colmap_images.parent_path();
   platform::remove_abandoned(parent, kPrefix);
-  WorkFolder folder(parent / (std::string(kPrefix) + platform::random_uuid().text()), target);
+  WorkFolder folder(parent / (std::string(kPrefix) + platform::random_uuid().text()), target, old);
   TRY(platform::create_folders(folder.root_));
   return folder;
 }
 
-WorkFolder::WorkFolder(Path root, const WorkingImages& target)
-    : root_(std::move(root)), images_(target), target_(target) {
+WorkFolder::WorkFolder(Path root, const WorkingImages& target, OldImages old)
+    : root_(std::move(root)), old_(old), images_(target), target_(target) {
   images_.frames = root_ / "frames";
   images_.colmap_images = root_ / "colmap_frames";
   images_.masks = root_ / "masks";
@@ -55,6 +56,7 @@ WorkFolder::WorkFolder(Path root, const WorkingImages& target)
 
 WorkFolder::WorkFolder(WorkFolder&& other) noexcept
     : root_(std::exchange(other.root_, {})),
+      old_(other.old_),
       images_(std::move(other.images_)),
       target_(std::move(other.target_)) {}
 
@@ -63,6 +65,9 @@ WorkFolder::~WorkFolder() {
 }
 
 Result<> WorkFolder::install() const {
+  if (old_ == OldImages::kReplace)
+    for (const Path* folder : {&target_.frames, &target_.colmap_images, &target_.masks})
+      TRY(platform::remove_tree(*folder));
   std::vector<Path> installed;
   for (const auto folder :
        {&WorkingImages::masks, &WorkingImages::colmap_images, &WorkingImages::frames}) {

@@ -6,10 +6,13 @@
 
 namespace torvane::media {
 
+enum class OldImages { kRefuse, kReplace };
+
 class WorkFolder {
  public:
-  // Beside the target's COLMAP images. Refuses target folders that already hold pictures.
-  static Result<WorkFolder> make(WorkingImages target);
+  // Beside the target's COLMAP images. Target folders that already hold pictures are refused, or
+  // replaced whole when the new ones are installed.
+  static Result<WorkFolder> make(WorkingImages target, OldImages old = OldImages::kRefuse);
   WorkFolder(WorkFolder&& other) noexcept;
   ~WorkFolder();  // with whatever is left in it
 
@@ -23,9 +26,10 @@ class WorkFolder {
   Result<> install() const;
 
  private:
-  WorkFolder(Path root, const WorkingImages& target);
+  WorkFolder(Path root, const WorkingImages& target, OldImages old);
 
   Path root_;
+  OldImages old_;
   WorkingImages images_, target_;
 };
 
