@@ -39,4 +39,16 @@ JSON_RECORD(Create, kRefuseUnknown, required("inputs", &Create::inputs),
             defaulted("answers", &Create::answers),
             nullable("gpu_selection", &Create::gpu_selection));
 
+JSON_RECORD(CatalogGenerationRequest,
+            nullable("generationPolicy", &CatalogGenerationRequest::generation_policy),
+            nullable("reshootOptions", &CatalogGenerationRequest::reshoot_options),
+            required("sourceProjectId", &CatalogGenerationRequest::source_project_id),
+            required("reshootPath", &CatalogGenerationRequest::reshoot_path),
+            required("inputType", &CatalogGenerationRequest::input_type),
+            required("projectsRoot", &CatalogGenerationRequest::projects_root),
+            nullable("workspaceTaskId", &CatalogGenerationRequest::workspace_task_id),
+            nullable("quality", &CatalogGenerationRequest::quality),
+            nullable("plannerEnabled", &CatalogGenerationRequest::planner_enabled).by_position(),
+            nullable("gpuSelection", &CatalogGenerationRequest::gpu_selection));
+
 }  // namespace torvane::tasks

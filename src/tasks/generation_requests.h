@@ -1,5 +1,6 @@
-// What an agent says when it asks about a generation and when it starts one. A member that a record
-// doesn't know is refused: a misspelt answer must not count as none.
+// What agents and the desktop program's pages say when they ask about a generation and when they
+// start one. A member that an agent's record doesn't know is refused: a misspelt answer must not
+// count as none.
 #pragma once
 
 #include "pipeline/inputs/generation_inputs.h"
@@ -76,6 +77,23 @@ struct Create {
   std::optional<process::GpuSelection> gpu_selection;
 
   bool operator==(const Create&) const = default;
+  static const json::Type& json();
+};
+
+// What the desktop program's pages say to add pictures to a finished project.
+struct CatalogGenerationRequest {
+  std::optional<presets::GenerationPolicy> generation_policy;
+  std::optional<pipeline::ReshootOptions> reshoot_options;
+  std::string source_project_id;
+  Path reshoot_path;
+  ReshootInputType input_type = ReshootInputType::kVideo;
+  Path projects_root;
+  std::optional<std::string> workspace_task_id;
+  std::optional<Quality> quality;
+  std::optional<bool> planner_enabled;
+  std::optional<process::GpuSelection> gpu_selection;
+
+  bool operator==(const CatalogGenerationRequest&) const = default;
   static const json::Type& json();
 };
 

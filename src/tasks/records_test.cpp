@@ -242,6 +242,16 @@ TEST(TaskRecords, GenerationRequests) {
       {R"({"answers": {"inputs": {"a": {"model_condition": "good"}}}})",
        "unknown field `model_condition`"},
   });
+  check_record<CatalogGenerationRequest>({
+      {R"([null, null, "id", "/new.mp4", "video", "/projects", null, null, true])",
+       R"({"generationPolicy": null, "reshootOptions": null, "sourceProjectId": "id",
+           "reshootPath": "/new.mp4", "inputType": "video", "projectsRoot": "/projects",
+           "workspaceTaskId": null, "quality": null, "plannerEnabled": true,
+           "gpuSelection": null})"},
+      {R"([null, null, "id", "/new.mp4", "video", "/projects", null, null])", "invalid length "},
+      {R"({"sourceProjectId": "id", "reshootPath": "/new", "inputType": "images"})",
+       "missing field `projectsRoot`"},
+  });
   check_record<Answers>({
       {R"({"small_images": true, "model_condition": "good"})",
        R"({"input_projection": null, "small_images": true, "image_order": null,
