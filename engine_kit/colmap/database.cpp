@@ -1,16 +1,15 @@
 #include "database.h"
 
-#include <sqlite3.h>
-
-#include <memory>
 #include <string>
-#include <vector>
+
+#include "base/sqlite.h"
 
 namespace colmap {
 namespace {
 
 using torvane::Path;
 using torvane::Result;
+using torvane::SqliteDatabase;
 
 constexpr int kVersion = 4020000;
 
@@ -100,70 +99,36 @@ CREATE TABLE IF NOT EXISTS two_view_geometries (
 constexpr const char* kPriorColumns[] = {"prior_qw", "prior_qx", "prior_qy", "prior_qz",
                                          "prior_tx", "prior_ty", "prior_tz"};
 
-class Database {
- public:
-  static Result<Database> open(const Path& path) {
-    sqlite3* opened = nullptr;
-    const int result = sqlite3_open(path.c_str(), &opened);
-    Database database;
-    database.handle_.reset(opened);
-    if (result != SQLITE_OK) return database.failure();
-    sqlite3_busy_timeout(opened, 10'000);
-    return database;
-  }
+Result<SqliteDatabase> open(const Path& path) {
+  auto database = TRY(SqliteDatabase::open_writable(path));
+  TRY(database.execute("PRAGMA busy_timeout = 10000"));
+  return database;
+}
 
-  Result<> run(const std::string& statements) {
-    if (sqlite3_exec(handle_.get(), statements.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK)
-      return failure();
-    return {};
-  }
-
-  // The first column of all rows. The text takes the place of ?1.
-  Result<std::vector<std::string>> query(const char* statement, const std::string& text = {}) {
-    sqlite3_stmt* prepared = nullptr;
-    if (sqlite3_prepare_v2(handle_.get(), statement, -1, &prepared, nullptr) != SQLITE_OK)
-      return failure();
-    sqlite3_bind_text(prepared, 1, text.c_str(), -1, SQLITE_TRANSIENT);
-    std::vector<std::string> column;
-    int result;
-    while ((result = sqlite3_step(prepared)) == SQLITE_ROW)
-      column.emplace_back(reinterpret_cast<const char*>(sqlite3_column_text(prepared, 0)));
-    sqlite3_finalize(prepared);
-    if (result != SQLITE_DONE) return failure();
-    return column;
-  }
-
-  bool has_column(const char* table, const char* column) {
-    return sqlite3_table_column_metadata(handle_.get(), nullptr, table, column, nullptr, nullptr,
-                                         nullptr, nullptr, nullptr) == SQLITE_OK;
-  }
-
- private:
-  std::unexpected<torvane::Error> failure() const {
-    return torvane::fail(std::string("SQLite error: ") + sqlite3_errmsg(handle_.get()));
-  }
-
-  std::unique_ptr<sqlite3, decltype([](sqlite3* handle) { sqlite3_close(handle); })> handle_;
-};
+Result<bool> images_have(const SqliteDatabase& database, std::string_view column) {
+  auto query = TRY(database.query("SELECT 1 FROM pragma_table_info('images') WHERE name = ?"));
+  query.bind(1, column);
+  return query.next();
+}
 
 }  // namespace
 
 Result<> lend_database(const Path& path) {
-  auto database = TRY(Database::open(path));
-  TRY(database.run(std::string("BEGIN IMMEDIATE;") + kTables));
+  auto database = TRY(open(path));
+  TRY(database.execute(std::string("BEGIN IMMEDIATE;") + kTables));
   for (const char* column : kPriorColumns)
-    if (!database.has_column("images", column))
-      TRY(database.run(std::string("ALTER TABLE images ADD COLUMN ") + column + " REAL"));
-  return database.run("COMMIT");
+    if (!TRY(images_have(database, column)))
+      TRY(database.execute(std::string("ALTER TABLE images ADD COLUMN ") + column + " REAL"));
+  return database.execute("COMMIT");
 }
 
 Result<> take_back_database(const Path& path) {
-  auto database = TRY(Database::open(path));
-  TRY(database.run("BEGIN IMMEDIATE"));
+  auto database = TRY(open(path));
+  TRY(database.execute("BEGIN IMMEDIATE"));
   for (const char* column : kPriorColumns)
-    if (database.has_column("images", column))
-      TRY(database.run(std::string("ALTER TABLE images DROP COLUMN ") + column));
-  TRY(database.run(R"(
+    if (TRY(images_have(database, column)))
+      TRY(database.execute(std::string("ALTER TABLE images DROP COLUMN ") + column));
+  TRY(database.execute(R"(
     INSERT INTO rigs(rig_id, ref_sensor_id, ref_sensor_type)
       SELECT camera_id, camera_id, 0 FROM cameras
       WHERE camera_id NOT IN (SELECT ref_sensor_id FROM rigs WHERE ref_sensor_type = 0);
@@ -174,22 +139,28 @@ Result<> take_back_database(const Path& path) {
       SELECT image_id, image_id, camera_id, 0 FROM images
       WHERE image_id NOT IN (SELECT data_id FROM frame_data WHERE sensor_type = 0);
     COMMIT;)"));
-  return database.run("PRAGMA user_version = " + std::to_string(kVersion));
+  return database.execute("PRAGMA user_version = " + std::to_string(kVersion));
 }
 
 Result<std::set<std::string>> camera_ids(const Path& path) {
-  auto database = TRY(Database::open(path));
-  const auto ids = TRY(database.query("SELECT camera_id FROM cameras"));
-  return std::set<std::string>(ids.begin(), ids.end());
+  auto database = TRY(open(path));
+  auto query = TRY(database.query("SELECT camera_id FROM cameras"));
+  std::set<std::string> ids;
+  while (TRY(query.next())) ids.insert(std::to_string(query.integer(0).value_or(0)));
+  return ids;
 }
 
 Result<> copy_for_mapper(const Path& path, const Path& copy) {
   std::error_code error;
   if (!exists(path, error)) return torvane::fail("there is no database " + torvane::shown(path));
   TRY(lend_database(copy));
-  auto database = TRY(Database::open(copy));
-  TRY(database.query("ATTACH ?1 AS source", path));
-  return database.run(R"(
+  auto database = TRY(open(copy));
+  {
+    auto attach = TRY(database.query("ATTACH ? AS source"));
+    attach.bind(1, path.native());
+    TRY(attach.next());
+  }
+  return database.execute(R"(
     PRAGMA synchronous = OFF;
     BEGIN;
     INSERT INTO cameras SELECT * FROM source.cameras;

@@ -9,8 +9,8 @@
 
 namespace colmap {
 
-// Makes the database if there is none. Until take_back() it holds the columns that 3.8 needs; a run
-// that was killed in between does no harm.
+// Makes the database if there is none. Until take_back_database() it holds the columns that 3.8
+// needs; a run that was killed in between does no harm.
 torvane::Result<> lend_database(const torvane::Path& database);
 
 // Every camera is a rig of its own, every image a frame.

@@ -25,7 +25,6 @@ class Image {
   }
   int width() const { return width_; }
   int height() const { return height_; }
-  int stride() const { return stride_; }
 
   float* row(int plane, int y) {
     return blocks_.data()->values + (size_t(plane) * rows_ + y) * stride_;

@@ -109,8 +109,6 @@ void find_color(const Splat& splat, const float* basis, int degree, float* color
   }
 }
 
-float sigmoid(float x) { return 1 / (1 + std::exp(-x)); }
-
 }  // namespace
 
 bool project(const Splat& splat, const Camera& camera, int degree, Footprint& f) {

@@ -19,6 +19,9 @@ struct alignas(64) Splat {
   float sh[48];
   float unused[5];
 };
+// The opacity itself, 0 to 1.
+inline float sigmoid(float logit) { return 1 / (1 + std::exp(-logit)); }
+
 constexpr int kSplatFloats = sizeof(Splat) / sizeof(float);
 static_assert(kSplatFloats == 64);
 

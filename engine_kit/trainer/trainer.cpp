@@ -12,7 +12,6 @@ constexpr float kMomentum = 0.9f, kSquareMomentum = 0.999f;
 constexpr float kFaint = 0.005f;
 
 float logit(float opacity) { return std::log(opacity / (1 - opacity)); }
-float sigmoid(float x) { return 1 / (1 + std::exp(-x)); }
 
 // Makes up for moments that are still too small because they began at 0.
 struct Correction {

@@ -13,6 +13,10 @@ ProcessTermination ProcessTermination::signalled(int32_t signal, bool core_dumpe
   return {.signal = signal, .core_dumped = core_dumped};
 }
 
+std::string ProcessTermination::exit_code_text() const {
+  return exit_code ? std::to_string(*exit_code) : "N/A";
+}
+
 std::string ProcessTermination::text() const {
   std::string text = exit_code ? fmt::format("exit_code: Some({})", *exit_code) : "exit_code: None";
   if (windows_status) text += fmt::format(" ({})", *windows_status);

@@ -25,6 +25,7 @@ struct ProcessTermination {
   bool success() const { return exit_code == 0; }
   // Ended by a signal: the program crashed or was killed.
   bool crashed() const { return signal.has_value(); }
+  std::string exit_code_text() const;  // "N/A" when a signal ended it
   // "exit_code: Some(1) (0x00000001)"
   std::string text() const;
 

@@ -6,7 +6,9 @@
 // number is written by its own width.
 #pragma once
 
+#include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <cstdint>
 #include <limits>
 #include <optional>
@@ -14,6 +16,10 @@
 #include <string_view>
 
 namespace torvane {
+
+inline bool all_finite(const auto& values) {
+  return std::ranges::all_of(values, [](double value) { return std::isfinite(value); });
+}
 
 // Not finite: "null".
 void append_json_number(std::string& text, double value);

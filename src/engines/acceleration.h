@@ -22,7 +22,7 @@ process::ColmapAccelerationStatus fallback_to_last_valid_detection(
 enum class GpuDetectionMode {
   kUseCache,       // an answer of the last ten minutes is good enough, and nobody waits for another
   kSingleAttempt,  // ask now, once
-  kForceFresh,     // ask now, up to three times, and forget earlier answers
+  kForceFresh,     // ask now, up to three times; no earlier answer stands in for a failure
 };
 
 // Asks the driver. One detection runs at a time.

@@ -12,13 +12,8 @@ namespace torvane::engines {
 namespace {
 
 struct Digest {
-  Path program;
   platform::FileStatus status;
   std::string sha256;
-
-  bool is_of(const Path& path, const platform::FileStatus& now) const {
-    return program == path && status.size == now.size && status.modified == now.modified;
-  }
 };
 std::mutex last_digest_mutex;
 std::optional<Digest> last_digest;
@@ -27,9 +22,9 @@ Result<std::string> digest_of(const Path& program) {
   const Path path = TRY(platform::real_path(program));
   const platform::FileStatus status = TRY(platform::file_status(path));
   std::lock_guard lock(last_digest_mutex);
-  if (!last_digest || !last_digest->is_of(path, status)) {
+  if (!last_digest || !status.is_untouched_since(last_digest->status)) {
     const auto digest = TRY(platform::digest_file(path, {}));
-    last_digest = Digest{path, status, digest.sha256};
+    last_digest = Digest{status, digest.sha256};
   }
   return last_digest->sha256;
 }

@@ -10,9 +10,6 @@
 namespace torvane::engines {
 namespace {
 
-// Enough for the end of the output that a failure quotes; the log has all of it.
-constexpr size_t kKeptOutput = 1 << 16;
-
 std::string context(std::string_view operation, std::string_view role, std::string_view step) {
   return fmt::format("training_preparation_operation={}\npath_role={}\nio_substep={}", operation,
                      role, step);
@@ -113,7 +110,7 @@ class Watch {
 
 }  // namespace
 
-Result<Path> run_trainer(const BrushStep& step, const BrushTraining& training,
+Result<Path> run_trainer(const EngineStep& step, const BrushTraining& training,
                          process::RunContext& run) {
   TRY(run.cancel.check());
   TRY(prepare_export_folder(training.export_folder));

@@ -39,7 +39,7 @@ class BrushRun : public ScriptedEngines {
       .dataset = folder / "dataset",
       .export_folder = folder / "work/export",
       .preset = {.total_steps = 3000, .max_resolution = 800, .refine_every = 200}};
-  const BrushStep step{.engines = engines, .log = folder / "logs/brush.log"};
+  const EngineStep step{.engines = engines, .log = folder / "logs/brush.log"};
   const Path model = training.export_folder / "final.ply.tmp";
   const std::string write_model = fmt::format("echo ply > {}\n", model.native());
   process::RunContext run;
@@ -202,7 +202,7 @@ TEST_F(BrushRun, CanBeCancelledAtEveryStage) {
   for (const char* stage : {"GPU initialization started", "Loading dataset",
                             "Training progress: iteration=10 total=3000", "Export started: x"}) {
     process::RunContext cancelled;
-    BrushStep watched = step;
+    EngineStep watched = step;
     watched.observer = [&](const process::ProcessEvent& event) {
       if (const auto* line = std::get_if<process::OutputLine>(&event); line && line->line == stage)
         cancelled.cancel.cancel();
@@ -215,7 +215,7 @@ TEST_F(BrushRun, CanBeCancelledAtEveryStage) {
   }
 
   // What was finished by then is kept.
-  BrushStep late = step;
+  EngineStep late = step;
   process::RunContext cancelled;
   late.observer = [&](const process::ProcessEvent& event) {
     if (std::holds_alternative<process::Exited>(event)) cancelled.cancel.cancel();

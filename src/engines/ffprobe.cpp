@@ -102,11 +102,10 @@ bool has_alpha(std::string_view pixel_format) {
 
 Error failed_run(const process::EngineProcessOutput& output, const Path& ffprobe) {
   const std::string tail = process_output_tail(output);
-  const auto code = output.termination.exit_code;
-  if (code == kNotRunnable)
+  if (output.termination.exit_code == kNotRunnable)
     return Error::engine_start(shown(ffprobe), "缺少运行所需的共享库（退出码 127）\n" + tail);
   return Error::message(fmt::format("FFprobe 视频分析失败，退出码 {}，引擎 {}\n{}",
-                                    code ? std::to_string(*code) : "N/A", shown(ffprobe), tail));
+                                    output.termination.exit_code_text(), shown(ffprobe), tail));
 }
 
 Result<VideoProbe> check_ffprobe_output(const process::EngineProcessOutput& output,

@@ -45,19 +45,15 @@ std::string_view vendor_name(uint32_t vendor_id) {
   }
 }
 
-void add_little_endian(std::string& bytes, uint64_t number, int size) {
-  for (int i = 0; i < size; ++i) bytes += static_cast<char>(number >> (8 * i));
-}
-
 // The same in every run, as long as the trainer reports the card in the same way.
 std::string local_device_id(const TrainerAdapter& adapter, const std::optional<std::string>& uuid) {
-  std::string bytes;
-  add_little_endian(bytes, adapter.vendor_id, 4);
-  add_little_endian(bytes, adapter.device_id, 4);
-  bytes += adapter.name + adapter.pci_bus_id.value_or("") + uuid.value_or("");
-  bytes += adapter.kind == process::BrushDeviceKind::kIntegratedGpu ? '\1' : '\0';
-  if (!adapter.pci_bus_id && !uuid) add_little_endian(bytes, adapter.adapter_index, 8);
-  return "gpu-" + sha256_text(bytes).substr(0, 16);
+  Sha256 digest;
+  digest.add_number(adapter.vendor_id);
+  digest.add_number(adapter.device_id);
+  digest.add(adapter.name + adapter.pci_bus_id.value_or("") + uuid.value_or(""));
+  digest.add_number<uint8_t>(adapter.kind == process::BrushDeviceKind::kIntegratedGpu);
+  if (!adapter.pci_bus_id && !uuid) digest.add_number(adapter.adapter_index);
+  return "gpu-" + digest.hex().substr(0, 16);
 }
 
 struct Match {
@@ -140,7 +136,7 @@ Result<std::vector<TrainerAdapter>> list_trainer_adapters(const Path& trainer,
   if (!output && output.error().io_kind() == IoKind::kTimedOut)
     return fail("GPU adapter detection timed out");
   if (!output) return fail(output.error());
-  auto adapters = parse_adapter_list(output->standard_output + "\n" + output->standard_error);
+  auto adapters = parse_adapter_list(output->both_streams());
   if (adapters.empty()) return fail("No Brush-compatible hardware graphics device was detected");
   return adapters;
 }

@@ -1,7 +1,5 @@
 #include "engines/health.h"
 
-#include <sstream>
-
 #include "base/text.h"
 #include "base/threads.h"
 #include "engines/colmap/health.h"
@@ -53,13 +51,12 @@ EngineCheck probe_engine_version(EngineKind kind, const Path& program,
     check.detail = start_failure_text(program, output.error());
     return check;
   }
-  check.version = first_line(output->standard_output + "\n" + output->standard_error);
+  check.version = first_line(output->both_streams());
   check.can_start = output->success();
-  const auto& exit_code = output->termination.exit_code;
-  check.detail = check.can_start ? "引擎可启动"
-                                 : fmt::format("帮助命令退出码：{}\n{}",
-                                               exit_code ? std::to_string(*exit_code) : "N/A",
-                                               process_output_tail(*output));
+  check.detail = check.can_start
+                     ? "引擎可启动"
+                     : fmt::format("帮助命令退出码：{}\n{}", output->termination.exit_code_text(),
+                                   process_output_tail(*output));
   return check;
 }
 
@@ -80,8 +77,8 @@ EngineCheck check_trainer_health(const Path& trainer, const CancelToken& cancel)
     return check;
   }
   std::vector<std::string_view> missing(std::begin(kTrainerOptions), std::end(kTrainerOptions));
-  std::istringstream help(output->standard_output + "\n" + output->standard_error);
-  for (std::string word; help >> word;) std::erase(missing, word);
+  const std::string help = output->both_streams();
+  for (std::string_view word : words(help)) std::erase(missing, word);
   check.can_start = output->success() && missing.empty();
   check.detail = check.can_start
                      ? "KestranoBrush kestrano-v1.0.0 无界面 CLI 可启动；GPU 训练将在任务中验证"

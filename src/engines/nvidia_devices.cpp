@@ -15,7 +15,7 @@ constexpr std::chrono::milliseconds kTimeLimit = std::chrono::seconds(5);
 
 Probe query(const Path& nvidia_smi, std::string_view columns) {
   return {.executable = nvidia_smi,
-          .arguments = {fmt::format("--query-gpu={}", columns), "--format=csv,noheader,nounits"},
+          .arguments = process::nvidia_smi_query(columns),
           .time_limit = kTimeLimit};
 }
 
@@ -53,10 +53,9 @@ NvidiaDevices query_nvidia_smi(const CancelToken& cancel) {
         fmt::format("path={} process_error={}", path, log_field(output.error().text())));
     return std::unexpected(NvidiaSmiFailure::kFailed);
   }
-  const auto& exit_code = output->termination.exit_code;
-  append_engine_health_log(fmt::format(
-      "path={} exit={} stdout={} stderr={}", path, exit_code ? std::to_string(*exit_code) : "N/A",
-      log_field(output->standard_output), log_field(output->standard_error)));
+  append_engine_health_log(
+      fmt::format("path={} exit={} stdout={} stderr={}", path, output->termination.exit_code_text(),
+                  log_field(output->standard_output), log_field(output->standard_error)));
   if (!output->success()) return std::unexpected(NvidiaSmiFailure::kFailed);
   return parse_nvidia_smi_csv(output->standard_output);
 }

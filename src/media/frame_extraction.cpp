@@ -167,10 +167,9 @@ Result<ExtractedFrames> extract_frames_at_rate(const engines::EnginePaths& engin
                                                extraction.alpha, extraction.size),
                      plan.estimated_frames, run));
   if (!output.success()) {
-    const auto code = output.termination.exit_code;
     return fail(fmt::format("FFmpeg {}失败，退出码 {}{}",
                             extraction.alpha ? "透明画面或 Alpha Mask 提取" : "画面提取",
-                            code ? std::to_string(*code) : "N/A", failure_detail(output)));
+                            output.termination.exit_code_text(), failure_detail(output)));
   }
   return deliver(work, extraction.alpha, run.cancel);
 }

@@ -11,9 +11,6 @@ namespace {
 
 using Phase = StagingProgress::Phase;
 
-// Each holds a picture in several forms.
-constexpr size_t kDecodingThreads = 4;
-
 class Staging {
  public:
   Staging(const ImageSequence& sequence, const WorkingImages& target,

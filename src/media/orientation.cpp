@@ -1,6 +1,5 @@
 #include "media/orientation.h"
 
-#include "media/image_projection.h"
 #include "media/picture_segments.h"
 
 namespace torvane::media {
@@ -37,13 +36,13 @@ Result<uint8_t> read_png_exif_orientation_strict(std::string_view block) {
 
 }  // namespace
 
-Result<uint8_t> resolve_image_orientation(const Path& path) {
-  SegmentReader reader = TRY(SegmentReader::open(path));
-  if (reader.format() == SegmentReader::Format::kJpeg)
-    return TRY(read_image_projection_info(path)).exif_orientation;
+Result<uint8_t> resolve_image_orientation(const ImageProjectionInfo& image) {
+  SegmentReader reader = TRY(SegmentReader::open(image.path));
+  if (reader.format() == SegmentReader::Format::kJpeg) return image.exif_orientation;
   std::optional<uint8_t> found;
-  for (int i = 0; i < kMaxHeaderSegments; ++i) {
+  for (int i = 0; i < kMaxHeaderSegments;) {
     const Segment chunk = TRY(reader.next());
+    if (chunk.type != png_type("IDAT")) ++i;  // a large picture's pixels are in many chunks
     if (chunk.last) return found.value_or(1);
     if (chunk.type != png_type("eXIf")) continue;
     const std::string block = TRY(reader.data(chunk));
@@ -54,7 +53,7 @@ Result<uint8_t> resolve_image_orientation(const Path& path) {
   return fail(unsupported_panorama_folder_error());
 }
 
-Picture upright(const Picture& stored, uint8_t orientation) {
+Picture upright(Picture stored, uint8_t orientation) {
   if (orientation <= 1) return stored;
   Picture shown{.size = turned(stored.size, orientation),
                 .channels = stored.channels,

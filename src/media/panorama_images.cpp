@@ -18,8 +18,6 @@
 namespace torvane::media {
 namespace {
 
-constexpr size_t kDecodingThreads = 4;  // each holds a picture in several forms
-
 std::unexpected<Error> unsupported() { return fail(unsupported_panorama_folder_error()); }
 
 std::string prepared_name(size_t index) { return fmt::format("{}{:010}.png", kFramePrefix, index); }
@@ -66,7 +64,7 @@ Result<PanoramaCheckpoint> plan_images(const Path& folder, const ImageSequence& 
   Sha256 all;
   for (const ImageProjectionInfo& image : images) {
     TRY(cancel.check());
-    const uint8_t orientation = TRY(resolve_image_orientation(image.path));
+    const uint8_t orientation = TRY(resolve_image_orientation(image));
     if (turned(image.stored_size, orientation) != image.display_size()) return unsupported();
     const std::string name = image.path.filename();
     if (!is_utf8(name)) return unsupported();
@@ -110,12 +108,12 @@ Result<Picture> read_panorama(const ImageProjectionInfo& image, const ImageSourc
   const PictureSize size = image.display_size();
   TRY(check_decoded_size(size.width, size.height));
   if (image.path.filename() != source.source_name) return fail(material_changed_error());
-  if (TRY(resolve_image_orientation(image.path)) != source.orientation) return unsupported();
+  if (TRY(resolve_image_orientation(image)) != source.orientation) return unsupported();
   const std::string bytes = TRY(platform::read_file(image.path, kPictureMemoryLimit));
-  const auto stored = bytes.starts_with('\x89') ? decode_png(bytes) : decode_jpeg(bytes);
+  auto stored = bytes.starts_with('\x89') ? decode_png(bytes) : decode_jpeg(bytes);
   if (!stored || turned(stored->size, source.orientation) != size) return unsupported();
   if (sha256_text(bytes) != source.source_sha256) return fail(material_changed_error());
-  return upright(*stored, source.orientation);
+  return upright(*std::move(stored), source.orientation);
 }
 
 // Gives whether something is transparent.
@@ -132,21 +130,12 @@ Result<bool> write_panorama(const Picture& panorama, const std::string& name,
 }  // namespace
 
 PanoramaCheckpoint plan_panorama_sizes(uint32_t width, Quality tier, bool use_source_resolution) {
-  struct Limits {
-    uint32_t width, face;
-  };
-  constexpr Limits kLimits[] = {{2048, 512}, {3072, 768}, {4096, 1024}};
-  PanoramaCheckpoint plan{.field_of_view_degrees = 92};
-  if (tier == Quality::kHigh && use_source_resolution) {
-    plan.sfm_width = width;
-    plan.face_size = width / 4;
-  } else {
-    const Limits& limits = kLimits[static_cast<size_t>(tier)];
-    const uint32_t quarter = std::min(width, limits.width) / 4;
-    plan.sfm_width = quarter * 4;
-    plan.face_size = std::min(limits.face, quarter);
-  }
+  constexpr uint32_t kWidths[] = {2048, 3072, 4096};
+  PanoramaCheckpoint plan{.sfm_width = width, .field_of_view_degrees = 92};
+  if (tier != Quality::kHigh || !use_source_resolution)
+    plan.sfm_width = std::min(width, kWidths[static_cast<size_t>(tier)]) / 4 * 4;
   plan.sfm_height = plan.sfm_width / 2;
+  plan.face_size = plan.sfm_width / 4;
   return plan;
 }
 
@@ -164,9 +153,8 @@ Result<std::optional<PanoramaCheckpoint>> panorama_folder_job(const Path& folder
   const auto sequence = TRY(analyze_image_folder(folder, SequenceSizes::kAny, cancel));
   if (choice == VideoProjection::kAuto && sequence.projection.requires_choice) {
     return fail(
-        "无法判断图片类型。请选择普通图片或全景图片。当前不支持双鱼眼、双目、VR180、裁切全景和厂商"
-        "私"
-        "有原片。");
+        "无法判断图片类型。请选择普通图片或全景图片。"
+        "当前不支持双鱼眼、双目、VR180、裁切全景和厂商私有原片。");
   }
   if (choice != VideoProjection::kEquirectangular &&
       TRY(resolve_input_projection_choice(choice, sequence.projection)) ==

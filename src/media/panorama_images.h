@@ -33,7 +33,9 @@ struct PreparedPanoramas {
 };
 
 // Makes the working images of a checkpoint, in place of all that stands in the target's folders.
-// Photos that are not those of the checkpoint any more fail as material_changed_error().
+// Photos with another name or content fail as material_changed_error(), those of another number,
+// size or orientation as unsupported_panorama_folder_error(). The target has the usual prefix and
+// no preparation policy: COLMAP's images are the frames themselves.
 Result<PreparedPanoramas> replay_panorama_checkpoint(const Path& folder,
                                                      const PanoramaCheckpoint& checkpoint,
                                                      const WorkingImages& target,

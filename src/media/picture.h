@@ -10,6 +10,8 @@ namespace torvane::media {
 
 // No picture may take more; what would is refused before memory is asked for.
 constexpr uint64_t kPictureMemoryLimit = 512 << 20;
+// Each holds a picture in several forms.
+constexpr size_t kDecodingThreads = 4;
 
 struct Picture {
   PictureSize size;

@@ -15,7 +15,6 @@ constexpr uint64_t kMetadataBudget = 65'536;
 constexpr std::string_view kExifPrefix = "Exif\0\0"sv;
 constexpr std::string_view kXmpPrefix = "http://ns.adobe.com/xap/1.0/\0"sv;
 constexpr std::string_view kExtendedXmpPrefix = "http://ns.adobe.com/xmp/extension/"sv;
-constexpr std::string_view kXmpKeyword = "XML:com.adobe.xmp\0"sv;
 
 // C4, C8 and CC lie in the range of the frame headers but are none.
 bool is_jpeg_frame(uint32_t marker) {

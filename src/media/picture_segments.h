@@ -20,6 +20,9 @@ constexpr uint32_t big_endian_32(const char* bytes) {
   return big_endian_16(bytes) << 16 | big_endian_16(bytes + 2);
 }
 
+// An iTXt chunk that begins so holds XMP.
+constexpr std::string_view kXmpKeyword("XML:com.adobe.xmp\0", 18);
+
 struct Segment {
   uint32_t type = 0;    // a JPEG marker's second byte, or png_type() of a chunk
   uint64_t offset = 0;  // of the data

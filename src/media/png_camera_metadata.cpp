@@ -26,10 +26,9 @@ Result<std::string> checked_data(const SegmentReader& reader, const Segment& chu
 }
 
 Result<bool> is_xmp(const SegmentReader& reader, Segment chunk) {
-  constexpr std::string_view kKeyword = "XML:com.adobe.xmp\0"sv;
-  if (chunk.type != png_type("iTXt") || chunk.size < kKeyword.size()) return false;
-  chunk.size = kKeyword.size();
-  return TRY(reader.data(chunk)) == kKeyword;
+  if (chunk.type != png_type("iTXt") || chunk.size < kXmpKeyword.size()) return false;
+  chunk.size = kXmpKeyword.size();
+  return TRY(reader.data(chunk)) == kXmpKeyword;
 }
 
 Result<std::vector<PngChunk>> read_chunks(SegmentReader& reader, PictureSize size,

@@ -36,7 +36,8 @@ Result<WorkFolder> WorkFolder::make(WorkingImages target, OldImages old) {
   for (Path* folder : {&target.frames, &target.colmap_images, &target.masks})
     *folder = TRY(platform::absolute_path(*folder));
   // A mask among the frames would be taken for one.
-  if (target.frames == target.colmap_images || target.frames == target.masks)
+  if (target.frames == target.colmap_images || target.frames == target.masks ||
+      target.masks == target.colmap_images)
     return fail("画面、COLMAP 图片和 Mask 必须使用不同的输出目录：" + shown(target.frames));
   if (old == OldImages::kRefuse)
     TRY(ensure_output_dirs_free_of_images({target.frames, target.colmap_images, target.masks}));

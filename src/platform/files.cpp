@@ -46,8 +46,7 @@ FileStatus to_status(const struct stat& from) {
           .modified = to_time(from.st_mtim),
           .changed = to_time(from.st_ctim),
           .device = from.st_dev,
-          .inode = from.st_ino,
-          .hard_links = from.st_nlink};
+          .inode = from.st_ino};
 }
 
 Result<Descriptor> open_descriptor(const Path& path, int flags) {

@@ -25,7 +25,6 @@ struct FileStatus {
   Time changed;  // also when only names or rights did; no program can set it back
   // Together the identity of a file, whatever names it has.
   uint64_t device = 0, inode = 0;
-  uint64_t hard_links = 0;
 
   bool is_regular() const { return kind == FileKind::kRegular; }
   bool is_folder() const { return kind == FileKind::kFolder; }

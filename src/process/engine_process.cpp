@@ -13,9 +13,9 @@ using platform::Stream;
 // A line that grows beyond this is taken in pieces.
 constexpr size_t kLongestLine = 1 << 20;
 
-// A run's section in its log file. Bytes of the two streams never mix inside a line. A log that can
-// no longer be written, on a full disk for one, doesn't end the run: hours of training may be in
-// it.
+// A run's section in its log file. Bytes of the two streams don't mix inside a line, unless it is
+// very long or the last one has no end. A log that can no longer be written, on a full disk for
+// one, doesn't end the run: hours of training may be in it.
 class RunLog {
  public:
   static Result<RunLog> open(const EngineProcessRequest& request) {

@@ -29,6 +29,8 @@ struct EngineProcessOutput {
   ProcessTermination termination;
 
   bool success() const { return termination.success(); }
+  // For those who look for something that may stand in either.
+  std::string both_streams() const { return standard_output + "\n" + standard_error; }
 };
 
 // What a message quotes of an engine's output: the end of what it wrote to standard error, or to

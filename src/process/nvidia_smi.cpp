@@ -16,6 +16,10 @@ std::optional<Path> find_nvidia_smi() {
   return std::nullopt;
 }
 
+std::vector<std::string> nvidia_smi_query(std::string_view columns) {
+  return {"--query-gpu=" + std::string(columns), "--format=csv,noheader,nounits"};
+}
+
 std::optional<std::vector<NvidiaSmiRow>> nvidia_smi_rows(std::string_view output,
                                                          size_t columns_after_name) {
   std::vector<NvidiaSmiRow> rows;

@@ -14,7 +14,10 @@ namespace torvane::process {
 // The installed one, if any.
 std::optional<Path> find_nvidia_smi();
 
-// A line of its output with "--format=csv,noheader,nounits". The name is the second column and may
+// Its arguments for a list of cards with these columns.
+std::vector<std::string> nvidia_smi_query(std::string_view columns);
+
+// A line of that list. The name is the second column and may
 // itself hold commas.
 struct NvidiaSmiRow {
   std::string_view first;

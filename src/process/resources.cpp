@@ -44,8 +44,7 @@ class Sampling {
     std::string output;
     const auto ended = platform::run_child(
         {.executable = *nvidia_smi_,
-         .arguments = {"--query-gpu=uuid,name,utilization.gpu,memory.used,memory.total",
-                       "--format=csv,noheader,nounits"},
+         .arguments = nvidia_smi_query("uuid,name,utilization.gpu,memory.used,memory.total"),
          .time_limit = 2s},
         stop, {.output = [&](platform::Stream stream, std::string_view bytes) {
           if (stream == platform::Stream::kOutput) output += bytes;

@@ -108,8 +108,7 @@ void add_generate(CLI::App& app, Generate& generate) {
   add_choice(app, "--image-order", generate.image_order);
   add_flag(app, "--accept-small-image-warning", generate.accept_small_image_warning);
   add(app, "--source-project", generate.source_project);
-  constexpr std::string_view kConditions[] = {"good", "appearance", "geometry", "unsure"};
-  one_of(add(app, "--model-condition", generate.model_condition), kConditions);
+  add_choice(app, "--model-condition", generate.model_condition);
   add_choice(app, "--camera-relation", generate.camera_relation);
   add_flag(app, "--inspect", generate.inspect,
            "Print metadata/plans only; no task or generation process is created");

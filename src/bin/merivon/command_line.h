@@ -10,6 +10,7 @@
 #include "base/paths.h"
 #include "base/result.h"
 #include "base/uuid.h"
+#include "pipeline/state/reshoot_recipe.h"
 #include "presets/generation_policy.h"
 
 namespace torvane::merivon {
@@ -49,7 +50,7 @@ struct Generate {
   std::optional<ImageMatchingStrategy> image_order;
   bool accept_small_image_warning = false;
   std::optional<Uuid> source_project;
-  std::optional<std::string> model_condition;
+  std::optional<pipeline::ModelCondition> model_condition;
   std::optional<CameraRelation> camera_relation;
   bool inspect = false;
   std::optional<Path> projects_root;

@@ -76,8 +76,7 @@ std::optional<ColmapRuntimeFingerprint> colmap_runtime_fingerprint(const Path& c
   for (const char* name : kDescriptions) {
     const auto text = read_description(*program, name);
     if (!text) return std::nullopt;
-    digest.add(fmt::format("{}:", text->size()));
-    digest.add(*text);
+    digest.add_text(*text);
   }
   return ColmapRuntimeFingerprint{*program, status->size, status->modified, digest.hex()};
 }

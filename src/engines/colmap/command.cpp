@@ -9,9 +9,6 @@
 namespace torvane::engines {
 namespace {
 
-// Enough for the end of the output that a failure quotes; the log has all of it.
-constexpr size_t kKeptOutput = 1 << 16;
-
 // The first of two groups whose option stands in the help text.
 Result<std::string> option_group(const EnginePaths& engines, const std::string& subcommand,
                                  std::string_view current, std::string_view legacy,
@@ -23,7 +20,7 @@ Result<std::string> option_group(const EnginePaths& engines, const std::string& 
                           fmt::format("COLMAP {} -h 退出码 {}", subcommand,
                                       output.termination.exit_code.value_or(-1))));
   }
-  const std::string help = output.standard_output + "\n" + output.standard_error;
+  const std::string help = output.both_streams();
   for (std::string_view group : {current, legacy})
     if (help.contains(fmt::format("{}.use_gpu", group))) return std::string(group);
   return fail(Error::of(Error::Kind::kUnsupportedEngineVersion,
@@ -32,7 +29,7 @@ Result<std::string> option_group(const EnginePaths& engines, const std::string& 
 
 }  // namespace
 
-Result<> run_colmap_command(const ColmapStep& step, const std::vector<std::string>& arguments,
+Result<> run_colmap_command(const EngineStep& step, const std::vector<std::string>& arguments,
                             const Path& folder, process::RunContext& run, uint64_t images) {
   EngineFailureSignals signals;
   ColmapProgress progress(images);
@@ -55,7 +52,7 @@ Result<> run_colmap_command(const ColmapStep& step, const std::vector<std::strin
       PipelineEngine::kColmap, arguments.empty() ? "" : arguments[0], output, signals)));
 }
 
-void append_colmap_explanation(const ColmapStep& step, std::string_view text) {
+void append_colmap_explanation(const EngineStep& step, std::string_view text) {
   const auto written = [&]() -> Result<> {
     TRY(platform::create_folders(step.log.parent_path()));
     return TRY(platform::File::append(step.log)).write(fmt::format("[Torvane] {}\n", text));

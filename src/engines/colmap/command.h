@@ -1,28 +1,21 @@
 // The one way to run a COLMAP subcommand.
 #pragma once
 
-#include "engines/engine_paths.h"
+#include "engines/engine_step.h"
 #include "process/engine_process.h"
 
 namespace torvane::engines {
-
-// A step of the pipeline that COLMAP works on, with one run or several.
-struct ColmapStep {
-  EnginePaths engines;
-  Path log;                                // all that COLMAP says is appended
-  process::ProcessObserver observer = {};  // hears it too
-};
 
 // The subcommand and its options. Relative paths among them are taken from `folder`. Progress goes
 // to the run; `images` is the number of images that a mapper was given.
 //
 // Errors: those of run_engine_process(), and an engine failure when COLMAP reports one.
-Result<> run_colmap_command(const ColmapStep& step, const std::vector<std::string>& arguments,
+Result<> run_colmap_command(const EngineStep& step, const std::vector<std::string>& arguments,
                             const Path& folder, process::RunContext& run, uint64_t images = 0);
 
 // Adds "[Torvane] ..." to the step's log: what the system decided, and why. A log that can't be
 // written doesn't stop the step.
-void append_colmap_explanation(const ColmapStep& step, std::string_view text);
+void append_colmap_explanation(const EngineStep& step, std::string_view text);
 
 // COLMAP 4 has "--FeatureExtraction.use_gpu" where 3.9 had "--SiftExtraction.use_gpu". This is the
 // part before the point that the subcommand understands, asked of its help text.

@@ -47,7 +47,7 @@ Result<HelpTexts> read_help(const Path& colmap, const CancelToken& cancel) {
   for (const auto& [command, options] : kCommands) {
     const auto output =
         TRY(run_probe({.executable = colmap, .arguments = {std::string(command), "-h"}}, cancel));
-    const std::string text = output.standard_output + "\n" + output.standard_error;
+    const std::string text = output.both_streams();
     help.complete &= output.success() && std::ranges::all_of(options, [&](std::string_view o) {
                        return text.contains(o);
                      });

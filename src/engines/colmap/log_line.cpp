@@ -11,8 +11,7 @@ std::optional<LogLine> parse_log_line(std::string_view line) {
   line = trim(line);
   const size_t bracket = line.find(']');
   if (bracket == std::string_view::npos) return std::nullopt;
-  std::vector<std::string_view> fields = split(line.substr(0, bracket), ' ');
-  std::erase(fields, "");
+  const std::vector<std::string_view> fields = words(line.substr(0, bracket));
   if (fields.size() != 4) return std::nullopt;
   const std::string_view date = fields[0], thread = fields[2], place = fields[3];
   if ((date.size() != 5 && date.size() != 9) || !std::string_view("EFIW").contains(date[0]) ||

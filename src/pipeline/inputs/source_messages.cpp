@@ -4,26 +4,17 @@
 
 #include <algorithm>
 
+#include "pipeline/inputs/input_paths.h"
 #include "presets/current_config.h"
 
 namespace torvane::pipeline {
-namespace {
-
-Path first_path(const VideoFile& video) { return video.path; }
-Path first_path(const ImageFolder& folder) { return folder.path; }
-Path first_path(const ImageFiles& files) { return files.paths.empty() ? Path() : files.paths[0]; }
-
-}  // namespace
 
 std::string source_display_name(const InputCheckpoint& checkpoint, std::string_view source_id) {
   std::string name;
   if (const auto* materials = std::get_if<MaterialInputs>(&checkpoint.request.value)) {
     const auto material = std::ranges::find(materials->items, source_id, &MaterialInput::id);
-    if (material != materials->items.end()) {
-      const Path path =
-          std::visit([](const auto& source) { return first_path(source); }, material->source.value);
-      name = shown(tidy(path).filename());
-    }
+    if (material != materials->items.end())
+      name = shown(tidy(primary_input_path({MaterialInputs{{*material}}})).filename());
   }
   return name.empty() ? std::string(source_id) : name;
 }

@@ -64,7 +64,6 @@ Time newest(const ProjectSummary& summary) {
 Result<ProjectOverview> build_project_overview() {
   const project::AppSettings settings = TRY(project::load_app_settings());
   std::vector<ProjectIndexEntry> entries = TRY(project::load_project_index());
-  std::vector<IndexedProject> projects = read_catalog(entries);
 
   std::vector<IndexedProject> joined;
   for (IndexedProject& found : scan_projects_root(settings.projects_root)) {
@@ -78,11 +77,10 @@ Result<ProjectOverview> build_project_overview() {
       return changed;
     });
     if (!saved) log::warning("project", "Cannot save the catalog: {}", saved.error().text());
-    projects = read_catalog(entries);
   }
 
   ProjectOverview overview = {settings.projects_root, settings.planner_enabled, {}};
-  for (const IndexedProject& project : projects) {
+  for (const IndexedProject& project : read_catalog(entries)) {
     if (auto summary = build_project_summary(project.metadata, project.folder))
       overview.projects.push_back(std::move(*summary));
   }

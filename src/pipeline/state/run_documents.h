@@ -1,4 +1,4 @@
-// The two documents of its project that a run keeps in memory and writes as it goes on.
+// Reading and writing the state of a run, and what a failed run says when its end can't be saved.
 #pragma once
 
 #include "pipeline/state/state_file.h"

@@ -33,8 +33,6 @@ const CameraModelLayout* find(auto key, auto member) {
   return found == std::end(kModels) ? nullptr : found;
 }
 
-bool finite(double value) { return std::isfinite(value); }
-
 }  // namespace
 
 const CameraModelLayout* find_camera_model(int32_t id) {
@@ -48,7 +46,7 @@ Result<> validate_colmap_cameras(std::span<const ColmapCameraRecord> cameras) {
   std::set<uint32_t> seen;
   for (const ColmapCameraRecord& camera : cameras)
     if (camera.camera_id == 0 || !seen.insert(camera.camera_id).second || camera.width == 0 ||
-        camera.height == 0 || !std::ranges::all_of(camera.params, finite))
+        camera.height == 0 || !all_finite(camera.params))
       return fail("Invalid COLMAP camera data");
   return {};
 }
@@ -58,8 +56,7 @@ bool camera_is_plausible(const ColmapCameraRecord& camera) {
   if (!layout.perspective) return true;
   const auto& params = camera.params;
   const double width = camera.width, height = camera.height;
-  if (width == 0 || height == 0 || params.size() < layout.distortion_begin() ||
-      !std::ranges::all_of(params, finite))
+  if (width == 0 || height == 0 || params.size() < layout.distortion_begin() || !all_finite(params))
     return false;
 
   const auto within = [](double least, double most) {

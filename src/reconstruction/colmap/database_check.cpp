@@ -91,8 +91,7 @@ class Comparison {
   }
 
   static bool lie_where_seen(const DatabaseMatrix& keypoints, const ColmapImage& image) {
-    if (keypoints.rows != image.observations.size() ||
-        (keypoints.cols != 2 && keypoints.cols != 4 && keypoints.cols != 6))
+    if (keypoints.rows != image.observations.size() || !is_keypoint_width(keypoints.cols))
       return false;
     const char* place = keypoints.data.data();
     return std::ranges::all_of(image.observations, [&](const ColmapObservation& seen) {

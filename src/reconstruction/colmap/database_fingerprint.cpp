@@ -81,8 +81,7 @@ class Fingerprinter {
         return artifact_unavailable_error();
       const auto keypoints = TRY(row.matrix(1, sizeof(float)));
       const auto descriptors = TRY(row.matrix(4, 1));
-      if ((keypoints.cols != 2 && keypoints.cols != 4 && keypoints.cols != 6) ||
-          descriptors.cols != 128)
+      if (!is_keypoint_width(keypoints.cols) || descriptors.cols != 128)
         return artifact_unavailable_error();
       digest.add_number(image->second.image_id);
       digest.add_number(image->second.camera_id);

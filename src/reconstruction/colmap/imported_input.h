@@ -34,7 +34,7 @@ struct ValidatedColmapInput {
 };
 
 // Proves that the model is complete and sound, that the trainer can use its cameras, and that every
-// picture is there in its camera's size. Fails with colmap_data_mismatch_error(), or with
+// picture is there in its camera's size. Fails as load_validated_sparse_model() does, or with
 // "INPUT_CHANGED" when files change meanwhile or differ from what the input's identity stands for.
 //
 // An answer is remembered while the files keep their sizes and times. One validation runs at a

@@ -12,7 +12,7 @@ namespace {
 
 constexpr uint64_t kMostCameras = 100000;
 // Sizes of the smallest records, without name, observations and track.
-constexpr size_t kImageSize = 73, kPointSize = 51;
+constexpr size_t kPointSize = 51;
 
 // These are read as they lie in the file.
 static_assert(sizeof(ColmapObservation) == 24 && sizeof(ColmapTrackElement) == 8);
@@ -122,7 +122,7 @@ Result<> read_binary_images(const Path& path, Observations observations, const I
                             const ImageStep& step) {
   BinaryReader file = TRY(BinaryReader::open(path));
   const auto count = TRY(file.take_number<uint64_t>());
-  if (!file.check_count(count, kImageSize)) return fail(texts.truncated);
+  if (!file.check_count(count, kLeastImageSize)) return fail(texts.truncated);
   ColmapImage image;
   for (uint64_t i = 0; i < count; ++i) {
     const char* head = TRY(file.take(64));
@@ -282,9 +282,7 @@ Result<std::vector<ColmapImage>> read_colmap_image_poses(const Path& model) {
     if (images.size() == 1'000'000) return fail("Too many panorama poses");
     if (image.name.find_first_of("/\\") != std::string::npos || image.name == "..")
       return fail("Invalid panorama image path");
-    const auto finite = [](double part) { return std::isfinite(part); };
-    if (!std::ranges::all_of(image.rotation, finite) ||
-        !std::ranges::all_of(image.translation, finite))
+    if (!all_finite(image.rotation) || !all_finite(image.translation))
       return fail(binary ? "Invalid panorama pose" : "Non-finite COLMAP pose");
     double length = 0;
     for (double part : image.rotation) length += part * part;

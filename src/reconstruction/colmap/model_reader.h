@@ -12,6 +12,9 @@
 
 namespace torvane::reconstruction {
 
+// The bytes of an image in "images.bin" that has no name and sees nothing.
+inline constexpr uint64_t kLeastImageSize = 73;
+
 // Which files are read: "cameras.bin" or "cameras.txt", and so on. `kEither` takes, for each, the
 // text file where there is no binary one.
 enum class ModelForm { kEither, kBinary, kText };

@@ -3,6 +3,7 @@
 #include <unordered_map>
 
 #include "base/log.h"
+#include "base/numbers.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/model_reader.h"
@@ -28,10 +29,6 @@ template <class Id, class Record>
 const Record* find(const std::unordered_map<Id, const Record*>& records, Id id) {
   const auto found = records.find(id);
   return found == records.end() ? nullptr : found->second;
-}
-
-bool all_finite(const auto& values) {
-  return std::ranges::all_of(values, [](double value) { return std::isfinite(value); });
 }
 
 // ---- Is the model consistent?

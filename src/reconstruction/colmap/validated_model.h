@@ -9,7 +9,7 @@ namespace torvane::reconstruction {
 // Ids and names are unique, every image has its camera, images and points name each other in both
 // directions, and every pose and point is finite. Where a folder holds the model in binary and in
 // text form, both must say the same. What fails in this is a colmap_data_mismatch_error(), with
-// the reason in the log.
+// the reason in the log; damaged cameras fail with their reader's own message.
 //
 // Positions of observations are the undistorter's to compute, which can fail for single ones:
 // `require_finite_observations` refuses a model where one that shows a point has none.

@@ -2,6 +2,7 @@
 
 #include "base/sqlite.h"
 #include "base/text.h"
+#include "reconstruction/colmap/database.h"
 
 namespace torvane::reconstruction {
 namespace {
@@ -26,10 +27,7 @@ bool holds(const SqliteQuery& row, int first_column, int64_t element_size) {
 // What the row of an image lacks.
 std::string_view problem(const SqliteQuery& row) {
   if (row.integer(0).value_or(0) <= 0 || row.integer(1).value_or(0) <= 0) return "camera missing";
-  const auto keypoint_columns = row.integer(3), descriptor_columns = row.integer(6);
-  const bool known_form =
-      (keypoint_columns == 2 || keypoint_columns == 4 || keypoint_columns == 6) &&
-      descriptor_columns == 128;
+  const bool known_form = is_keypoint_width(row.integer(3).value_or(0)) && row.integer(6) == 128;
   const bool valid = known_form && holds(row, 2, sizeof(float)) && holds(row, 5, 1) &&
                      row.integer(2) == row.integer(5);
   return valid ? "" : "features missing or invalid";

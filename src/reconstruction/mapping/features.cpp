@@ -47,7 +47,7 @@ std::vector<std::string> feature_extractor_args(const FeatureExtraction& extract
   return arguments;
 }
 
-Result<> run_colmap_feature_extractor(FeatureExtraction extraction, const engines::ColmapStep& step,
+Result<> run_colmap_feature_extractor(FeatureExtraction extraction, const engines::EngineStep& step,
                                       process::RunContext& run) {
   NameSet names;
   if (extraction.image_list) {

@@ -29,7 +29,7 @@ struct FeatureExtraction {
 // The pictures are panoramas when `panorama` says so, or a file "panorama-camera.json" beside the
 // database. With an image list it is made sure that the database has features of every one, since
 // COLMAP passes over what it can't read.
-Result<> run_colmap_feature_extractor(FeatureExtraction extraction, const engines::ColmapStep& step,
+Result<> run_colmap_feature_extractor(FeatureExtraction extraction, const engines::EngineStep& step,
                                       process::RunContext& run);
 
 // `option_group` is that of engines::extraction_option_group().

@@ -2,7 +2,6 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "platform/files.h"
 #include "platform/random.h"
 #include "presets/current_config.h"
 #include "reconstruction/mapping/feature_database.h"
@@ -26,7 +25,7 @@ const EngineFailure* no_model_failure(const Error& error) {
 class OtherFirstImages {
  public:
   OtherFirstImages(const MapperCommand& command, FirstImages images, MapperAttempts& attempts,
-                   const engines::ColmapStep& step, const CancelToken& cancel)
+                   const engines::EngineStep& step, const CancelToken& cancel)
       : command_(command),
         images_(std::move(images)),
         attempts_(attempts),
@@ -60,7 +59,6 @@ class OtherFirstImages {
     command.first_image = images_.image_ids[i];
     command.output = command_.output.parent_path() /
                      ("initialization-attempt-" + platform::random_uuid().text());
-    TRY(platform::create_folders(command.output));
     const std::string check =
         fmt::format("Initialization check {}/{}", i + 1, images_.image_ids.size());
     explain(
@@ -96,7 +94,7 @@ class OtherFirstImages {
   const MapperCommand& command_;
   const FirstImages images_;
   MapperAttempts& attempts_;
-  const engines::ColmapStep& step_;
+  const engines::EngineStep& step_;
   const CancelToken& cancel_;
   std::optional<MapperModel> best_;
 };
@@ -104,7 +102,7 @@ class OtherFirstImages {
 // The images to begin again with, when the first result can't stay. The log is told why.
 Result<std::optional<FirstImages>> plan_other_beginning(const MapperCommand& command,
                                                         bool ended_without_model,
-                                                        const engines::ColmapStep& step,
+                                                        const engines::EngineStep& step,
                                                         const CancelToken& cancel) {
   const auto model = TRY(find_mapper_model(command.output, cancel));
   if (ended_without_model ? model.has_value() : !model || model->is_valid()) return std::nullopt;
@@ -147,8 +145,7 @@ uint64_t count_images(const MapperCommand& command) {
 }  // namespace
 
 Result<> run_colmap_mapper(MapperCommand command, const BaPolicy& policy,
-                           const engines::ColmapStep& step, process::RunContext& run) {
-  TRY(platform::create_folders(command.output));
+                           const engines::EngineStep& step, process::RunContext& run) {
   command.panorama |= TRY(read_panorama_camera(command.database)).has_value();
   const auto decision =
       TRY(choose_mapper_ba_backend(command, policy, step.engines.colmap, run.cancel));

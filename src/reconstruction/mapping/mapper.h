@@ -14,6 +14,6 @@ namespace torvane::reconstruction {
 // images with which it begins. Then up to three other first images are tried, each in a folder
 // beside the output, and the best result is taken over. The step's log tells all of it.
 Result<> run_colmap_mapper(MapperCommand command, const BaPolicy& policy,
-                           const engines::ColmapStep& step, process::RunContext& run);
+                           const engines::EngineStep& step, process::RunContext& run);
 
 }  // namespace torvane::reconstruction

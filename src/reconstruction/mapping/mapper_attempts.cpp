@@ -60,6 +60,7 @@ Error MapperAttempts::with_history(const Error& error) const {
 }
 
 Result<> MapperAttempts::run_once(const MapperCommand& command) {
+  TRY(platform::create_folders(command.output));
   std::vector<std::string> arguments = mapper_args(command);
   append_mapper_ba_args(arguments, decision_);
   return engines::run_colmap_command(step_, arguments, command.database.parent_path(), run_,
@@ -86,7 +87,6 @@ Result<> MapperAttempts::run_mapper(const MapperCommand& command) {
 
   const auto second = [&]() -> Result<> {
     TRY(platform::remove_tree(command.output));
-    TRY(platform::create_folders(command.output));
     return run_once(command);
   }();
   if (!second) return fail(with_previous_attempts(second.error(), {*failure.engine_failure()}));

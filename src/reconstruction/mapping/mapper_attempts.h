@@ -9,7 +9,7 @@ namespace torvane::reconstruction {
 // All runs of the mapper for one model.
 class MapperAttempts {
  public:
-  MapperAttempts(const engines::ColmapStep& step, engines::BaBackendDecision decision,
+  MapperAttempts(const engines::EngineStep& step, engines::BaBackendDecision decision,
                  uint64_t images, process::RunContext& run)
       : step_(step), decision_(std::move(decision)), images_(images), run_(run) {}
 
@@ -26,7 +26,7 @@ class MapperAttempts {
  private:
   Result<> run_once(const MapperCommand& command);
 
-  const engines::ColmapStep& step_;
+  const engines::EngineStep& step_;
   engines::BaBackendDecision decision_;
   const uint64_t images_;
   process::RunContext& run_;

@@ -94,6 +94,7 @@ TEST_F(Mapper, TheOutputFolderHoldsNothingElse) {
               "Mapper output overlaps its database, source images or input model")
         << output;
   }
+  EXPECT_FALSE(platform::path_exists(folder / "pictures/sparse"));
   EXPECT_THAT(command_lines(), ElementsAre());
 }
 

@@ -11,7 +11,7 @@ using engines::add_option;
 // What all matchers are told.
 Result<std::vector<std::string>> matcher_args(const std::string& subcommand,
                                               const Matching& matching,
-                                              const engines::ColmapStep& step,
+                                              const engines::EngineStep& step,
                                               const process::RunContext& run) {
   const std::string group =
       TRY(engines::matching_option_group(step.engines, subcommand, run.cancel));
@@ -23,19 +23,19 @@ Result<std::vector<std::string>> matcher_args(const std::string& subcommand,
 }
 
 Result<> match(const std::vector<std::string>& arguments, const Matching& matching,
-               const engines::ColmapStep& step, process::RunContext& run) {
+               const engines::EngineStep& step, process::RunContext& run) {
   return engines::run_colmap_command(step, arguments, matching.database.parent_path(), run);
 }
 
 }  // namespace
 
-Result<> run_colmap_exhaustive_matcher(const Matching& matching, const engines::ColmapStep& step,
+Result<> run_colmap_exhaustive_matcher(const Matching& matching, const engines::EngineStep& step,
                                        process::RunContext& run) {
   return match(TRY(matcher_args("exhaustive_matcher", matching, step, run)), matching, step, run);
 }
 
 Result<> run_colmap_sequential_matcher(const Matching& matching, bool loop_detection,
-                                       const engines::ColmapStep& step, process::RunContext& run) {
+                                       const engines::EngineStep& step, process::RunContext& run) {
   std::optional<Path> tree;
   if (loop_detection) tree = TRY(engines::verify_vocabulary_tree(step.engines, run.cancel));
   std::vector<std::string> arguments = TRY(matcher_args("sequential_matcher", matching, step, run));
@@ -50,7 +50,7 @@ Result<> run_colmap_sequential_matcher(const Matching& matching, bool loop_detec
 }
 
 Result<> run_colmap_matches_importer(const Matching& matching, const Path& pairs,
-                                     const engines::ColmapStep& step, process::RunContext& run) {
+                                     const engines::EngineStep& step, process::RunContext& run) {
   std::vector<std::string> arguments = TRY(matcher_args("matches_importer", matching, step, run));
   add_option(arguments, "--match_list_path", pairs);
   add_option(arguments, "--match_type", std::string("pairs"));
@@ -58,7 +58,7 @@ Result<> run_colmap_matches_importer(const Matching& matching, const Path& pairs
 }
 
 Result<> run_colmap_vocab_tree_matcher(const Matching& matching, const Path& image_list,
-                                       uint32_t similar_images, const engines::ColmapStep& step,
+                                       uint32_t similar_images, const engines::EngineStep& step,
                                        process::RunContext& run) {
   const Path tree = TRY(engines::verify_vocabulary_tree(step.engines, run.cancel));
   std::vector<std::string> arguments = TRY(matcher_args("vocab_tree_matcher", matching, step, run));

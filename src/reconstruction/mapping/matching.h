@@ -12,21 +12,21 @@ struct Matching {
 };
 
 // Every picture with every other.
-Result<> run_colmap_exhaustive_matcher(const Matching& matching, const engines::ColmapStep& step,
+Result<> run_colmap_exhaustive_matcher(const Matching& matching, const engines::EngineStep& step,
                                        process::RunContext& run);
 
 // Every picture with those that follow it. Loop detection also finds the places to which a long
 // walk comes back; it fails where the engine lacks its vocabulary tree.
 Result<> run_colmap_sequential_matcher(const Matching& matching, bool loop_detection,
-                                       const engines::ColmapStep& step, process::RunContext& run);
+                                       const engines::EngineStep& step, process::RunContext& run);
 
 // The pairs of a list: two names in each line, with a space between them.
 Result<> run_colmap_matches_importer(const Matching& matching, const Path& pairs,
-                                     const engines::ColmapStep& step, process::RunContext& run);
+                                     const engines::EngineStep& step, process::RunContext& run);
 
 // Each picture of the list with those that look most like it.
 Result<> run_colmap_vocab_tree_matcher(const Matching& matching, const Path& image_list,
-                                       uint32_t similar_images, const engines::ColmapStep& step,
+                                       uint32_t similar_images, const engines::EngineStep& step,
                                        process::RunContext& run);
 
 }  // namespace torvane::reconstruction

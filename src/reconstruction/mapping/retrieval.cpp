@@ -3,7 +3,7 @@
 #include "base/text.h"
 #include "engines/arguments.h"
 #include "engines/colmap/vocabulary_tree.h"
-#include "platform/files.h"
+#include "media/working_files.h"
 
 namespace torvane::reconstruction {
 namespace {
@@ -50,22 +50,17 @@ class Answers {
   std::vector<CandidatePair> pairs_;
 };
 
-Result<> write_list(const Path& file, const std::vector<std::string>& names) {
-  TRY(platform::remove_file(file));
-  return platform::write_new_file(file, join(names, "\n"));
-}
-
 }  // namespace
 
 Result<std::vector<CandidatePair>> retrieve_colmap_source_candidates(
-    const Retrieval& retrieval, const engines::ColmapStep& step, process::RunContext& run) {
+    const Retrieval& retrieval, const engines::EngineStep& step, process::RunContext& run) {
   if (retrieval.source_images.empty() || retrieval.query_images.empty())
     return std::vector<CandidatePair>();
   const Path tree = TRY(engines::verify_vocabulary_tree(step.engines, run.cancel));
   const Path folder = retrieval.database.parent_path();
   const Path sources = folder / "retrieval-source.txt", queries = folder / "retrieval-query.txt";
-  TRY(write_list(sources, retrieval.source_images));
-  TRY(write_list(queries, retrieval.query_images));
+  TRY(media::write_working_file(sources, join(retrieval.source_images, "\n")));
+  TRY(media::write_working_file(queries, join(retrieval.query_images, "\n")));
 
   std::vector<std::string> arguments = {"vocab_tree_retriever"};
   add_option(arguments, "--database_path", retrieval.database);
@@ -80,7 +75,7 @@ Result<std::vector<CandidatePair>> retrieve_colmap_source_candidates(
   }
 
   Answers answers(retrieval);
-  engines::ColmapStep listening = step;
+  engines::EngineStep listening = step;
   listening.observer = [&](const process::ProcessEvent& event) {
     if (const auto* output = std::get_if<process::OutputLine>(&event)) answers.read(output->line);
     if (step.observer) step.observer(event);

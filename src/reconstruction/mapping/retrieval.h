@@ -22,6 +22,6 @@ struct CandidatePair {
 // In the order in which COLMAP finds them, the most similar of each query image first. None at all
 // is a failure, unless one of the lists is empty.
 Result<std::vector<CandidatePair>> retrieve_colmap_source_candidates(
-    const Retrieval& retrieval, const engines::ColmapStep& step, process::RunContext& run);
+    const Retrieval& retrieval, const engines::EngineStep& step, process::RunContext& run);
 
 }  // namespace torvane::reconstruction

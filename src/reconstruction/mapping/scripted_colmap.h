@@ -95,7 +95,7 @@ run=$(cat {}/run); echo $((run + 1)) > {}/run
   }
 
   const Path database = folder / "work/database.db";
-  const engines::ColmapStep step{.engines = engines, .log = folder / "logs/colmap.log"};
+  const engines::EngineStep step{.engines = engines, .log = folder / "logs/colmap.log"};
   std::string log() { return platform::read_file(step.log).value_or(""); }
   process::RunContext run;
 };

@@ -35,7 +35,7 @@ class SparseModel : public testing::Test {
 
   const platform::TemporaryFolder temporary;
   const Path folder = temporary.path() / "work 1";
-  const engines::ColmapStep step{.engines = engines::resolve_engine_dir(),
+  const engines::EngineStep step{.engines = engines::resolve_engine_dir(),
                                  .log = folder / "colmap.log"};
   const Path database = folder / "database.db", output = folder / "sparse";
   const Path images = step.engines.root.parent_path() / "sample/small/photos";

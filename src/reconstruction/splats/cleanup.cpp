@@ -1,6 +1,5 @@
 #include "reconstruction/splats/cleanup.h"
 
-#include <bit>
 #include <cmath>
 #include <numeric>
 
@@ -80,19 +79,12 @@ class CleanupPass {
               const CancelToken& cancel)
       : samples_(samples), level_(level), cancel_(cancel), kept_(samples.size()) {}
 
-  Result<CleanupMask> run() {
+  // For each splat whether it stays.
+  Result<std::vector<uint8_t>> run() {
     TRY(remove_faint());
     TRY(remove_huge());
     TRY(remove_detached());
-
-    CleanupMask mask{.bitmap = std::string(deletion_bitmap_size(samples_.size()), '\0'),
-                     .splat_count = samples_.size()};
-    TRY(for_each([&](size_t i) {
-      if (kept_[i]) return;
-      mask.bitmap[i / 8] |= 1 << i % 8;
-      ++mask.deleted_count;
-    }));
-    return mask;
+    return std::move(kept_);
   }
 
  private:
@@ -264,17 +256,16 @@ Result<CleanupMask> clean_up_gaussian_background(std::vector<CleanupSample> samp
                      [&](size_t i) { ordered.push_back(samples[order[i]]); }));
   samples = {};
 
-  std::vector<CleanupMask> passes(static_cast<size_t>(strength) + 1);
+  std::vector<std::vector<uint8_t>> passes(static_cast<size_t>(strength) + 1);
   TRY(parallel_for(passes.size(), cancel, [&](size_t level) -> Result<> {
     passes[level] = TRY(CleanupPass(ordered, kLevels[level], cancel).run());
     return {};
   }));
 
-  CleanupMask all{.bitmap = std::string(passes[0].bitmap.size(), '\0'),
+  CleanupMask all{.bitmap = std::string(deletion_bitmap_size(ordered.size()), '\0'),
                   .splat_count = ordered.size()};
   TRY(for_each_splat(order.size(), cancel, [&](size_t i) {
-    const bool deleted = std::ranges::any_of(
-        passes, [&](const CleanupMask& pass) { return pass.bitmap[i / 8] >> i % 8 & 1; });
+    const bool deleted = std::ranges::any_of(passes, [&](const auto& kept) { return !kept[i]; });
     if (!deleted) return;
     all.bitmap[order[i] / 8] |= 1 << order[i] % 8;
     ++all.deleted_count;

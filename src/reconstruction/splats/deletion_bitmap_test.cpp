@@ -8,7 +8,6 @@
 namespace torvane::reconstruction {
 namespace {
 
-using testing::HasSubstr;
 using testing::StartsWith;
 
 class DeletionBitmap : public SplatTest {

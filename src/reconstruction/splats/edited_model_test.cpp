@@ -10,7 +10,6 @@ namespace torvane::reconstruction {
 namespace {
 
 using testing::EndsWith;
-using testing::HasSubstr;
 
 GaussianCrop sphere(Point center, double radius, bool inverted = false) {
   return {SphereCrop{.center = center, .radius = radius, .inverted = inverted}};

@@ -1,6 +1,7 @@
 #include "reconstruction/splats/export_view.h"
 
 #include "reconstruction/splats/block_stream.h"
+#include "reconstruction/splats/deletion_bitmap.h"
 
 namespace torvane::reconstruction {
 
@@ -11,7 +12,7 @@ Result<ExportView> ExportView::open(const Path& source, const ModelEdits& edits,
   if (edits.crop) TRY(validate_gaussian_crop(*edits.crop));
   ExportView view(TRY(SplatFile::open(source)));
   const GaussianPlyHeader& header = view.source_.header();
-  if (edits.deleted && edits.deleted->size() != (header.vertex_count + 7) / 8)
+  if (edits.deleted && edits.deleted->size() != deletion_bitmap_size(header.vertex_count))
     return fail(unsupported_ply_error("Gaussian 删除位图与源 PLY 数量不一致"));
 
   view.plan_ = prepare_gaussian_transform(header, to_file_frame_transform(edits.transform));

@@ -22,7 +22,6 @@ class ExportView {
 
   uint64_t size() const { return records_end() + trailing_size_; }
   uint64_t splat_count() const { return splat_count_; }
-  uint32_t sh_degree() const { return source_.header().sh_degree(); }
 
   // Fewer bytes than asked for at the end. Refuses once the source has changed.
   Result<std::string> read(uint64_t offset, uint64_t length, const CancelToken& cancel = {}) const;

@@ -84,8 +84,7 @@ class Parser {
 
     size_t& count = header_.f_rest_count;
     while (properties.contains(fmt::format("f_rest_{}", count))) ++count;
-    if (count != 0 && count != 9 && count != 24 && count != 45)
-      return refuse("f_rest 属性必须完整对应 SH degree 0–3");
+    if (!sh_degree_of(count)) return refuse("f_rest 属性必须完整对应 SH degree 0–3");
     constexpr std::string_view kPrefix = "f_rest_";
     for (auto i = properties.lower_bound(kPrefix);
          i != properties.end() && i->first.starts_with(kPrefix); ++i) {
@@ -101,6 +100,13 @@ class Parser {
 };
 
 }  // namespace
+
+std::optional<uint32_t> sh_degree_of(size_t f_rest_count) {
+  constexpr size_t kCounts[] = {0, 9, 24, 45};
+  const auto degree = std::ranges::find(kCounts, f_rest_count);
+  if (degree == std::end(kCounts)) return std::nullopt;
+  return degree - kCounts;
+}
 
 std::string GaussianPlyHeader::with_vertex_count(uint64_t count) const {
   return std::string(text).replace(count_begin, count_size, std::to_string(count));

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <cstring>
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -16,6 +17,9 @@ namespace torvane::reconstruction {
 
 inline constexpr size_t kMaximumPlyHeader = 1 << 20;
 
+// Absent when so many f_rest_ properties make no whole degree.
+std::optional<uint32_t> sh_degree_of(size_t f_rest_count);
+
 struct GaussianPlyHeader {
   std::string text;  // as read; the first record follows it
   std::map<std::string, size_t, std::less<>> property_offsets;  // inside a record
@@ -23,9 +27,7 @@ struct GaussianPlyHeader {
   size_t stride = 0;        // bytes in a record
   size_t f_rest_count = 0;  // 0, 9, 24 or 45
 
-  uint32_t sh_degree() const {
-    return f_rest_count == 0 ? 0 : f_rest_count == 9 ? 1 : f_rest_count == 24 ? 2 : 3;
-  }
+  uint32_t sh_degree() const { return *sh_degree_of(f_rest_count); }
   // The names must be there: the required ones always are.
   template <size_t N>
   std::array<size_t, N> offsets(const std::string_view (&names)[N]) const {

@@ -11,7 +11,6 @@ namespace torvane::reconstruction {
 namespace {
 
 using testing::EndsWith;
-using testing::HasSubstr;
 
 std::string replaced(std::string text, std::string_view from, std::string_view to) {
   const size_t place = text.find(from);

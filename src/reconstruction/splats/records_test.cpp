@@ -3,7 +3,7 @@
 
 #include <limits>
 
-#include "json/json.h"
+#include "json/record_cases.h"
 #include "reconstruction/splats/editing.h"
 #include "reconstruction/splats/export_format.h"
 #include "reconstruction/splats/identity.h"
@@ -12,33 +12,18 @@
 namespace torvane::reconstruction {
 namespace {
 
-struct Case {
-  std::string text;
-  std::string expected;  // the compact text of what was read, or the start of the error
-};
-
-template <class T>
-void check(const std::vector<Case>& cases) {
-  for (const auto& [text, expected] : cases) {
-    SCOPED_TRACE(text);
-    const auto value = json::read<T>(text);
-    if (value)
-      EXPECT_EQ(json::compact_text(*value).value(), expected);
-    else
-      EXPECT_THAT(value.error().text(), testing::HasSubstr(expected));
-  }
-}
+using json::check_record;
 
 TEST(SplatRecords, Transform) {
   const std::string full = R"({"position":[0.0,1.0,0.5],"rotation":[0.0,90.0,0.0],"scale":1.5})";
-  check<GaussianTransform>(
+  check_record<GaussianTransform>(
       {{R"({"scale":1.5,"p":[0,1,0.5],"rotation":[0,90,0],"model":1})", full},
        {"[[0,1,0.5],[0,90,0],1.5]", full},
        {R"({"position":[0,1],"rotation":[0,0,0],"scale":1})", "invalid length"},
        {R"({"position":[0,1,2],"p":[0,1,2],"rotation":[0,0,0],"scale":1})",
         "duplicate field `position`"},
        {R"({"position":[0,0,0],"rotation":[0,0,0]})", "missing field `scale`"}});
-  check<Adjustment>(
+  check_record<Adjustment>(
       {{R"({"center":[1,2,3],"scale":0.5})", R"({"center":[1.0,2.0,3.0],"scale":0.5})"},
        {R"({"center":[1,2],"scale":0.5})", "invalid length"}});
 }
@@ -46,28 +31,29 @@ TEST(SplatRecords, Transform) {
 TEST(SplatRecords, Editing) {
   const std::string sphere =
       R"({"kind":"sphere","center":[1.0,2.0,3.0],"radius":4.0,"inverted":false})";
-  check<GaussianCrop>(
+  check_record<GaussianCrop>(
       {{R"({"radius":4,"center":[1,2,3],"kind":"sphere"})", sphere},
        {R"(["sphere",[1,2,3],4])", sphere},
        {R"({"kind":"box","center":[1,2,3],"size":[1,1,1],"inverted":true})",
         R"({"kind":"box","center":[1.0,2.0,3.0],"size":[1.0,1.0,1.0],"inverted":true})"},
        {R"({"kind":"box","center":[1,2,3],"radius":4})", "missing field `size`"},
        {R"({"kind":"cone"})", "unknown variant `cone`, expected one of `sphere`, `box`"}});
-  check<GaussianEditing>(
+  check_record<GaussianEditing>(
       {{"{}", R"({"crop":null,"revision":0,"sourceSplatCount":0,"deletedCount":0,"cleanup":null})"},
        {"[" + sphere + R"(,18446744073709551615,7,3,"strong"])",
         R"({"crop":)" + sphere + R"(,"revision":18446744073709551615,)" +
             R"("sourceSplatCount":7,"deletedCount":3,"cleanup":"strong"})"}});
-  check<GaussianEditDraft>({{R"({"baseRevision":2})", R"({"crop":null,"baseRevision":2})"},
-                            {R"({"crop":null})", "missing field `baseRevision`"},
-                            {"[null]", "invalid length 1"}});
+  check_record<GaussianEditDraft>({{R"({"baseRevision":2})", R"({"crop":null,"baseRevision":2})"},
+                                   {R"({"crop":null})", "missing field `baseRevision`"},
+                                   {"[null]", "invalid length 1"}});
 }
 
 TEST(SplatRecords, Identity) {
-  check<GaussianIdentity>({{R"({"sha256":"ab","splatCount":18446744073709551615,"shDegree":3})",
-                            R"({"sha256":"ab","splatCount":18446744073709551615,"shDegree":3})"},
-                           {R"({"sha256":"ab","splatCount":1})", "missing field `shDegree`"},
-                           {R"(["ab",1])", "invalid length 2"}});
+  check_record<GaussianIdentity>(
+      {{R"({"sha256":"ab","splatCount":18446744073709551615,"shDegree":3})",
+        R"({"sha256":"ab","splatCount":18446744073709551615,"shDegree":3})"},
+       {R"({"sha256":"ab","splatCount":1})", "missing field `shDegree`"},
+       {R"(["ab",1])", "invalid length 2"}});
 }
 
 TEST(SplatRecords, LimitsOfATransform) {

@@ -3,6 +3,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "platform/files.h"
+#include "reconstruction/splats/ply.h"
 
 namespace torvane::reconstruction {
 namespace {
@@ -68,10 +69,7 @@ std::optional<uint32_t> sh_degree(const std::set<std::string_view>& properties) 
   if (size_t(std::ranges::count_if(
           properties, [](std::string_view name) { return name.starts_with("f_rest_"); })) != count)
     return std::nullopt;
-  constexpr size_t kCounts[] = {0, 9, 24, 45};
-  const auto degree = std::ranges::find(kCounts, count);
-  if (degree == std::end(kCounts)) return std::nullopt;
-  return degree - kCounts;
+  return sh_degree_of(count);
 }
 
 }  // namespace

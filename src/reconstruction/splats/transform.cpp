@@ -4,6 +4,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "base/numbers.h"
+
 namespace torvane::reconstruction {
 
 JSON_RECORD(GaussianTransform, required("position", &GaussianTransform::position).also("p"),
@@ -11,9 +13,8 @@ JSON_RECORD(GaussianTransform, required("position", &GaussianTransform::position
             required("scale", &GaussianTransform::scale));
 
 Result<> validate_gaussian_transform(const GaussianTransform& transform) {
-  const auto finite = [](double value) { return std::isfinite(value); };
-  if (!std::ranges::all_of(transform.position, finite) ||
-      !std::ranges::all_of(transform.rotation, finite) || !finite(transform.scale))
+  if (!all_finite(transform.position) || !all_finite(transform.rotation) ||
+      !std::isfinite(transform.scale))
     return fail("Transform 包含无效数值");
   if (transform.scale < 0.001 || transform.scale > 10000)
     return fail("Uniform Scale 必须位于 0.001–10000 之间");

@@ -10,7 +10,6 @@ namespace {
 
 using testing::DoubleNear;
 using testing::ElementsAre;
-using testing::FloatNear;
 using testing::Pointwise;
 
 // The model's bytes once the placement is in them.
