@@ -68,20 +68,24 @@ TEST(Cleanup, ACancelIsHeardInTheMiddleOfAPass) {
   const auto clean_up = [&](const CancelToken& cancel) {
     return clean_up_gaussian_background(samples, CleanupStrength::kLight, cancel);
   };
-  const auto start = std::chrono::steady_clock::now();
+  using Clock = std::chrono::steady_clock;
+  auto start = Clock::now();
   ASSERT_TRUE(clean_up({}));
-  const auto whole = std::chrono::steady_clock::now() - start;
+  auto whole = Clock::now() - start;
 
-  // More than once, since the machine may have been slower before.
+  // A machine that was busier before may be done too soon; then it has a new time to beat.
   bool heard = false;
-  for (int i = 0; i < 5 && !heard; ++i) {
+  for (int i = 0; i < 30 && !heard; ++i) {
     const CancelToken cancel;
-    const std::jthread user([&] {
-      std::this_thread::sleep_for(whole * 3 / 4);
+    const std::jthread user([&cancel, moment = whole * 3 / 4] {
+      cancel.wait_for(moment);
       cancel.cancel();
     });
+    start = Clock::now();
     const auto mask = clean_up(cancel);
+    whole = std::min(whole, Clock::now() - start);
     heard = !mask && mask.error().is_cancelled();
+    cancel.cancel();
   }
   EXPECT_TRUE(heard);
 }
