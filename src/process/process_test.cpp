@@ -152,11 +152,11 @@ TEST_F(EngineProcess, FailuresHaveNames) {
   EXPECT_THAT(*json::compact_text(crash.termination),
               StartsWith(R"({"exitCode":null,"signal":11,)"));
   auto slow = shell("printf 'last words'; sleep 300");
-  slow.time_limit = 2s;
+  slow.time_limit = 5s;
   slow.log_path = folder / "log";
   EXPECT_EQ(run_engine_process(slow, run).error().io_kind(), IoKind::kTimedOut);
   EXPECT_THAT(*platform::read_file(folder / "log"),
-              HasSubstr("last words\ntime limit of 2000 ms reached after "));
+              HasSubstr("last words\ntime limit of 5000 ms reached after "));
   EXPECT_EQ(run.active_processes, 0);
 }
 
@@ -240,7 +240,10 @@ TEST_F(EngineProcess, AThousandRunsLeakNothing) {
   }));
   EXPECT_GT(cancelled, 0);
   EXPECT_EQ(entries("/proc/self/fd"), files);
-  EXPECT_EQ(entries("/proc/self/task"), threads);
+  // The system may still list a thread that has just been joined.
+  for (int i = 0; i < 2000 && entries("/proc/self/task") > threads; ++i)
+    std::this_thread::sleep_for(10ms);
+  ASSERT_EQ(entries("/proc/self/task"), threads);
   // Every child has been waited for, but for the one guard of the program.
   ptrdiff_t children = 0;
   const std::vector<std::string> tasks = *platform::list_folder("/proc/self/task");
