@@ -35,7 +35,8 @@ void remember_colmap_model_folder(std::set<Path>& models, const Path& folder) {
 }
 
 Result<std::string> hash_sparse_model_files(const Path& model, const CancelToken& cancel) {
-  std::vector<Path> files = {model / "cameras.bin", model / "images.bin", model / "points3D.bin"};
+  std::vector<Path> files;
+  for (const char* name : kBinaryModelFiles) files.push_back(model / name);
   if (!std::ranges::all_of(files, platform::is_file)) files = TRY(locate_colmap_model_files(model));
   Sha256 digest;
   for (const Path& file : files) digest.add(TRY(sha256_file(file, cancel)));

@@ -1,6 +1,7 @@
 // The files of a COLMAP model, and the pictures that it names.
 #pragma once
 
+#include <array>
 #include <set>
 #include <string_view>
 #include <vector>
@@ -8,6 +9,9 @@
 #include "base/sha256.h"
 
 namespace torvane::reconstruction {
+
+// What every binary model has.
+inline constexpr std::array kBinaryModelFiles = {"cameras.bin", "images.bin", "points3D.bin"};
 
 // The files that belong to the model: cameras, images, points3D and, where COLMAP 4 has written
 // them, rigs and frames. All are binary where "cameras.bin" exists, else all are text. Links are

@@ -3,12 +3,13 @@
 #include "media/image_listing.h"
 #include "platform/files.h"
 #include "presets/current_config.h"
+#include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/model_reader.h"
 
 namespace torvane::reconstruction {
 
 Result<SparseRegistration> check_sparse_registration(const Path& model, uint64_t expected_images) {
-  for (const char* name : {"cameras.bin", "images.bin", "points3D.bin"}) {
+  for (const char* name : kBinaryModelFiles) {
     const Path file = model / name;
     const auto status = platform::file_status(file);
     if (!status && !status.error().is_not_found()) return fail(status.error());

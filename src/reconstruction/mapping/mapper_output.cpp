@@ -3,6 +3,7 @@
 #include "base/numbers.h"
 #include "media/image_listing.h"
 #include "platform/files.h"
+#include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/model_reader.h"
 #include "reconstruction/mapping/model_selection.h"
 
@@ -49,13 +50,13 @@ Result<std::vector<Path>> model_folders(const Path& output) {
 }  // namespace
 
 Result<std::optional<MapperModel>> inspect_mapper_model(const Path& folder) {
-  for (const char* file : {"cameras.bin", "images.bin", "points3D.bin"})
+  for (const char* file : kBinaryModelFiles)
     if (!platform::is_file(folder / file)) return std::nullopt;
   MapperModel model{.folder = folder};
   model.registered_images = TRY(read_colmap_count_header(folder / "images.bin"));
   model.points = TRY(read_colmap_count_header(folder / "points3D.bin"));
   if (model.registered_images == 0 || model.points == 0) return std::nullopt;
-  constexpr uint64_t kCountSize = 8, kLeastImageSize = 73;
+  constexpr uint64_t kCountSize = 8;
   const uint64_t size = TRY(platform::file_status(folder / "images.bin")).size;
   if (model.registered_images > (size - kCountSize) / kLeastImageSize)
     return fail("Invalid COLMAP registered-image count");

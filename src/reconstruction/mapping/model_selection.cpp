@@ -5,6 +5,7 @@
 #include "media/working_files.h"
 #include "platform/file_digest.h"
 #include "platform/files.h"
+#include "reconstruction/colmap/model_files.h"
 
 namespace torvane::reconstruction {
 namespace {
@@ -35,7 +36,7 @@ JSON_RECORD(Selection, required("version", &Selection::version),
 
 Result<std::vector<ModelFile>> identify(const Path& model, const CancelToken& cancel) {
   std::vector<ModelFile> files;
-  for (const char* name : {"cameras.bin", "images.bin", "points3D.bin"}) {
+  for (const char* name : kBinaryModelFiles) {
     auto digest = platform::digest_file(model / name, cancel);
     if (!digest && digest.error().io_kind() == IoKind::kInvalidData)
       return fail("Selected Mapper initialization changed during validation");
