@@ -26,15 +26,15 @@ struct ImagePair {
 };
 
 // Numbers in rows and columns, as COLMAP keeps keypoints, descriptors and matches.
-// COLMAP's keypoints: a place, and with it a size and an angle or a whole shape.
-constexpr bool is_keypoint_width(std::integral auto columns) {
-  return columns == 2 || columns == 4 || columns == 6;
-}
-
 struct DatabaseMatrix {
   uint64_t rows = 0, cols = 0;
   std::string_view data;  // good until the next row
 };
+
+// A keypoint is a place, and with it a size and an angle or a whole shape.
+constexpr bool is_keypoint_width(std::integral auto columns) {
+  return columns == 2 || columns == 4 || columns == 6;
+}
 
 class ColmapRows {
  public:

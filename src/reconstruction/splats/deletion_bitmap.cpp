@@ -88,7 +88,8 @@ Result<std::string> read_deletion_bitmap(const Path& project, const GaussianEdit
                         .bitmap_size = deletion_bitmap_size(splat_count)};
   if (header != expected) return fail("Gaussian 编辑位图元数据不匹配");
 
-  std::string bitmap(expected.bitmap_size, '\0');
+  // Never more than the file can hold, whatever a damaged project expects.
+  std::string bitmap(std::min(expected.bitmap_size, TRY(file->status()).size), '\0');
   TRY(read_exactly(*file, bitmap, "Gaussian 编辑位图内容损坏："));
   std::array<char, 1> more;
   if (TRY(file->read(more)) != 0) return fail("Gaussian 编辑位图包含多余数据");

@@ -82,6 +82,15 @@ TEST_F(DeletionBitmap, DamageIsFound) {
     write("edits/deleted-5.mask", text);
     EXPECT_THAT(refusal(saved), StartsWith(reason));
   }
+
+  // A model of 2^60 splats, as a crafted project has it.
+  std::string huge = changed(20, 0);
+  huge[27] = 0x10;
+  huge[36] = 0;
+  huge[43] = 2;
+  write("edits/deleted-5.mask", huge);
+  EXPECT_THAT(refusal({.revision = 5, .source_splat_count = uint64_t{1} << 60, .deleted_count = 2}),
+              StartsWith("Gaussian 编辑位图内容损坏："));
 }
 
 }  // namespace

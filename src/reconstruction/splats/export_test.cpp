@@ -32,9 +32,11 @@ TEST_F(Exports, EditedModelTellsItsSteps) {
 }
 
 TEST_F(Exports, ModelExportIsQuietBetweenItsEnds) {
+  const auto begin = std::chrono::steady_clock::now();
   ModelExportProgress progress(record(), "e", "p");
   for (uint64_t done = 0; done <= 1000; ++done) progress.report("preparing", done, 1000);
-  EXPECT_LT(events.size(), 20);
+  const auto passed = std::chrono::steady_clock::now() - begin;
+  EXPECT_LE(events.size(), 2 + passed / std::chrono::milliseconds(50));
   EXPECT_EQ(events.back(), R"(gaussian-model-export-progress {"exportId":"e","projectId":"p",)"
                            R"("phase":"preparing","progress":100.0})");
 }

@@ -159,7 +159,8 @@ TEST_F(SplatFiles, TrainerOutputIsCheckedByItsHeaderAndLength) {
       {replaced(good, "float rot_0", "float rot"), "PLY 缺少 Gaussian 属性：rot_0"},
       {good.substr(0, good.size() - 1), "PLY 数据不完整"},
       {replaced(good, "vertex 2", "vertex 18446744073709551615"), "PLY 数据不完整"},
-      {replaced(header, "binary_little_endian", "ascii"), ""},
+      {replaced(header, "binary_little_endian", "ascii") + "1 1\n1 1\n", ""},
+      {replaced(header, "binary_little_endian", "ascii") + "1", "PLY 数据不完整"},
   };
   for (const auto& [text, reason] : cases) {
     const auto checked = check_brush_output_ply(write("a", text));

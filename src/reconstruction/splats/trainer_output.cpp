@@ -91,8 +91,8 @@ Result<TrainerOutput> check_brush_output_ply(const Path& path) {
 
   const bool binary = std::ranges::any_of(
       header_lines, [](std::string_view line) { return line.starts_with("format binary_"); });
-  if (binary && (file_size - header.size()) / std::max<size_t>(vertices.stride, 1) < count)
-    return fail("PLY 数据不完整");
+  const size_t least_record = binary ? std::max<size_t>(vertices.stride, 1) : 1;
+  if ((file_size - header.size()) / least_record < count) return fail("PLY 数据不完整");
   return TrainerOutput{
       .file_size = file_size, .splat_count = count, .sh_degree = sh_degree(vertices.properties)};
 }

@@ -16,8 +16,8 @@ struct TrainerOutput {
   std::optional<uint32_t> sh_degree;  // absent when the f_rest_ properties make no whole degree
 };
 
-// The file has a header with the properties of a splat model and at least one splat, and a binary
-// one is long enough for all of them.
+// The file has a header with the properties of a splat model and at least one splat, and is long
+// enough for all of them.
 Result<TrainerOutput> check_brush_output_ply(const Path& path);
 
 }  // namespace torvane::reconstruction
