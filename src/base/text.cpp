@@ -46,6 +46,12 @@ bool equal_ignoring_case(std::string_view a, std::string_view b) {
   return std::ranges::equal(a, b, {}, lower, lower);
 }
 
+std::optional<std::string_view> text_after(std::string_view text, std::string_view marker) {
+  const size_t found = text.find(marker);
+  if (found == std::string_view::npos) return std::nullopt;
+  return text.substr(found + marker.size());
+}
+
 std::vector<std::string_view> split(std::string_view text, char separator) {
   std::vector<std::string_view> parts;
   for (size_t begin = 0;;) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <concepts>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -11,6 +12,8 @@ namespace torvane {
 std::string_view trim(std::string_view text);
 std::string lower_ascii(std::string_view text);
 bool equal_ignoring_case(std::string_view a, std::string_view b);
+// What follows the marker, which is looked for anywhere in the text; nothing where it is missing.
+std::optional<std::string_view> text_after(std::string_view text, std::string_view marker);
 
 // The parts between separators, empty ones included; an empty text gives one empty part. The parts
 // point into the text.

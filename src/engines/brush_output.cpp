@@ -11,13 +11,6 @@ namespace {
 using activity::EngineRuntimeState;
 using activity::TrainingRuntime;
 
-// What follows the marker, which is found anywhere in the line.
-std::optional<std::string_view> after(std::string_view line, std::string_view marker) {
-  const size_t found = line.find(marker);
-  if (found == std::string_view::npos) return std::nullopt;
-  return line.substr(found + marker.size());
-}
-
 std::string_view before(std::string_view text, std::string_view marker) {
   return text.substr(0, text.find(marker));
 }
@@ -67,8 +60,9 @@ void read_device(activity::RuntimeSnapshot& snapshot, std::string_view line) {
   if (const auto name = parse_trainer_device_line(line)) snapshot.device = *name;
   if (!line.contains("GPU initialization completed")) return;
   if (const auto backend = value_in(line, "backend")) snapshot.backend = *backend;
-  if (const auto device = after(line, "device=")) snapshot.device = trim(before(*device, " type="));
-  if (const auto driver = after(line, " driver_info="))
+  if (const auto device = text_after(line, "device="))
+    snapshot.device = trim(before(*device, " type="));
+  if (const auto driver = text_after(line, " driver_info="))
     snapshot.config["device_driver_version"] = trim(*driver);
 }
 
@@ -78,7 +72,7 @@ TrainingRuntime& training_of(activity::RuntimeSnapshot& snapshot) {
 
 void read_config(activity::RuntimeSnapshot& snapshot, std::string_view line) {
   if (!line.contains("Training config:") && !line.contains("Export config:")) return;
-  const std::string_view config = *after(line, "config:");
+  const std::string_view config = *text_after(line, "config:");
   for (std::string_view word : words(config)) {
     if (const size_t equals = word.find('='); equals != std::string_view::npos)
       snapshot.config[std::string(word.substr(0, equals))] = word.substr(equals + 1);
@@ -96,8 +90,8 @@ void read_splat_count(activity::RuntimeSnapshot& snapshot, std::string_view line
 
 // "PSNR 27.1, ssim 0.91"
 void read_quality(activity::RuntimeSnapshot& snapshot, std::string_view line) {
-  const auto psnr = after(line, "PSNR ");
-  const auto ssim = psnr ? after(*psnr, ", ssim ") : std::nullopt;
+  const auto psnr = text_after(line, "PSNR ");
+  const auto ssim = psnr ? text_after(*psnr, ", ssim ") : std::nullopt;
   if (!ssim) return;
   read_number<double>(before(*psnr, ","), training_of(snapshot).psnr);
   read_number<double>(before(*ssim, " "), training_of(snapshot).ssim);
@@ -121,7 +115,7 @@ void read_speed(EngineRuntimeState& state, activity::Instant now) {
 
 // "Training progress: iteration=400 total=30000 lod=0"
 void read_progress(EngineRuntimeState& state, std::string_view line, activity::Instant now) {
-  const auto progress = after(line, "Training progress:");
+  const auto progress = text_after(line, "Training progress:");
   if (!progress) return;
   // Nothing else tells that an evaluation is over.
   if (state.snapshot.phase == "evaluation") set_runtime_phase(state, "training");
@@ -144,16 +138,17 @@ void read_trainer_line(EngineRuntimeState& state, std::string_view line, activit
 }
 
 std::optional<std::string_view> parse_trainer_device_line(std::string_view line) {
-  const auto info = after(line, "Created wgpu compute server on device AdapterInfo");
-  const auto name = info ? after(line, "AdapterInfo { name: \"") : std::nullopt;
+  if (!line.contains("Created wgpu compute server on device AdapterInfo")) return std::nullopt;
+  const auto name = text_after(line, "AdapterInfo { name: \"");
   if (!name || !name->contains('"')) return std::nullopt;
   return before(*name, "\"");
 }
 
 std::optional<SplatCount> parse_splat_count_line(std::string_view line) {
-  if (const auto refined = after(line, "Refine iter ")) {  // "Refine iter 3000, 1250000 splats"
+  // "Refine iter 3000, 1250000 splats"
+  if (const auto refined = text_after(line, "Refine iter ")) {
     const auto iteration = parse_number<uint64_t>(before(*refined, ","));
-    const auto rest = after(*refined, ",");
+    const auto rest = text_after(*refined, ",");
     if (!iteration || !rest || !rest->contains(" splats")) return std::nullopt;
     const auto splats = parse_number<uint64_t>(trim(before(*rest, " splats")));
     return splats ? std::optional(SplatCount{iteration, *splats}) : std::nullopt;

@@ -33,21 +33,15 @@ std::optional<uint64_t> failed_export(std::string_view line) {
   if (rest.empty()) return iteration;
   if (!rest.starts_with(':')) return std::nullopt;
 
-  const std::string marker = fmt::format(": iteration {}, ", *iteration);
-  const size_t named = rest.find(marker);
-  if (named == std::string_view::npos) return iteration;
-  const std::string_view file = rest.substr(named + marker.size());
-  if (file.starts_with("final.ply.tmp:") || file.starts_with("final.ply.tmp.ply:"))
-    return iteration;
-  return std::nullopt;
+  const auto file = text_after(rest, fmt::format(": iteration {}, ", *iteration));
+  const bool other_file =
+      file && !file->starts_with("final.ply.tmp:") && !file->starts_with("final.ply.tmp.ply:");
+  return other_file ? std::nullopt : iteration;
 }
 
 std::optional<int32_t> reported_os_error(std::string_view line) {
-  constexpr std::string_view kStart = "(os error ";
-  const size_t begin = line.find(kStart);
-  if (begin == std::string_view::npos) return std::nullopt;
-  line.remove_prefix(begin + kStart.size());
-  return parse_number<int32_t>(line.substr(0, line.find(')')));
+  const auto number = text_after(line, "(os error ");
+  return number ? parse_number<int32_t>(number->substr(0, number->find(')'))) : std::nullopt;
 }
 
 struct Verdict {

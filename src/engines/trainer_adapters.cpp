@@ -9,12 +9,9 @@ namespace {
 // What stands between two markers; the first one is found anywhere in the text.
 std::optional<std::string_view> between(std::string_view text, std::string_view begin,
                                         std::string_view end) {
-  const size_t found = text.find(begin);
-  if (found == std::string_view::npos) return std::nullopt;
-  text.remove_prefix(found + begin.size());
-  const size_t length = text.find(end);
-  if (length == std::string_view::npos) return std::nullopt;
-  return text.substr(0, length);
+  const auto rest = text_after(text, begin);
+  if (!rest || !rest->contains(end)) return std::nullopt;
+  return rest->substr(0, rest->find(end));
 }
 
 std::optional<std::string> quoted(std::string_view block, std::string_view key) {
@@ -23,24 +20,17 @@ std::optional<std::string> quoted(std::string_view block, std::string_view key) 
 }
 
 std::string_view bare(std::string_view block, std::string_view key) {
-  const std::string marker = fmt::format("{}: ", key);
-  const size_t found = block.find(marker);
-  if (found == std::string_view::npos) return {};
-  const std::string_view value = block.substr(found + marker.size());
+  const std::string_view value = text_after(block, fmt::format("{}: ", key)).value_or("");
   return trim(value.substr(0, value.find(',')));
 }
 
 }  // namespace
 
 std::vector<TrainerAdapter> parse_adapter_list(std::string_view output) {
-  constexpr std::string_view kList = "adapters [", kEntry = "AdapterInfo {";
   std::vector<TrainerAdapter> adapters;
-  const size_t list = output.find(kList);
-  if (list == std::string_view::npos) return adapters;
-  output.remove_prefix(list + kList.size());
-
+  output = text_after(output, "adapters [").value_or("");
   uint64_t of_kind[2] = {};
-  while (const auto block = between(output, kEntry, "}")) {
+  while (const auto block = between(output, "AdapterInfo {", "}")) {
     output.remove_prefix(static_cast<size_t>(block->end() - output.begin()) + 1);
     const auto name = quoted(*block, "name");
     const std::string_view type = bare(*block, "device_type");

@@ -71,7 +71,7 @@ Result<pid_t> spawn(const ChildProgram& program, int output, int errors) {
   posix_spawn_file_actions_addopen(&actions, 0, "/dev/null", O_RDONLY, 0);
   posix_spawn_file_actions_adddup2(&actions, output, 1);
   posix_spawn_file_actions_adddup2(&actions, errors, 2);
-  if (program.working_directory)
+  if (program.working_directory && !program.working_directory->empty())
     posix_spawn_file_actions_addchdir_np(&actions, program.working_directory->c_str());
 
   posix_spawnattr_t attributes;

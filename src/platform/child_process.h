@@ -21,7 +21,7 @@ struct ChildProgram {
   Path executable;
   std::vector<std::string> arguments;
   std::vector<std::pair<std::string, std::string>> environment;  // added to ours
-  std::optional<Path> working_directory;
+  std::optional<Path> working_directory;                         // ours when it is empty
   std::optional<std::chrono::milliseconds> time_limit;
 };
 

@@ -40,14 +40,12 @@ bool is_refinement(std::string_view lower) {
 
 // What stands after "num_reg_frames=".
 std::optional<std::string_view> registered_frames(std::string_view line) {
-  for (std::string_view marker : {"num_reg_frames=", "num_reg_frames ="}) {
-    const size_t found = line.find(marker);
-    if (found == std::string_view::npos) continue;
-    std::string_view token = trim(line.substr(found + marker.size()));
-    token = token.substr(0, token.find(' '));
-    return token.substr(0, token.find_last_not_of("),;]") + 1);
-  }
-  return std::nullopt;
+  auto token = text_after(line, "num_reg_frames=");
+  if (!token) token = text_after(line, "num_reg_frames =");
+  if (!token) return std::nullopt;
+  token = trim(*token);
+  token = token->substr(0, token->find(' '));
+  return token->substr(0, token->find_last_not_of("),;]") + 1);
 }
 
 process::StepProgress counted(Count count, std::string unit) {

@@ -25,7 +25,7 @@ Result<Path> verify(const EnginePaths& engines, const CancelToken& cancel) {
 Result<Path> verify_vocabulary_tree(const EnginePaths& engines, const CancelToken& cancel) {
   TRY(cancel.check());
   auto path = verify(engines, cancel);
-  if (path || cancel.cancelled()) return path;
+  if (path || path.error().is_cancelled()) return path;
   return fail("闭环检测所需的辅助文件缺失或损坏。请重新安装 Torvane，或关闭自动优化后重试。\n" +
               path.error().detail());
 }

@@ -86,6 +86,7 @@ Result<> MapperAttempts::run_mapper(const MapperCommand& command) {
   decision_ = adjust_on_processor("Ceres retained after Caspar compatibility fallback");
 
   const auto second = [&]() -> Result<> {
+    TRY(check_mapper_output(command));  // links may have changed while the first run went on
     TRY(platform::remove_tree(command.output));
     return run_once(command);
   }();

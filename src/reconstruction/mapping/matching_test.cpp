@@ -112,6 +112,9 @@ TEST_F(FeaturesAndMatches, MatcherCommandLines) {
   EXPECT_EQ(line_of(run_colmap_exhaustive_matcher(on_card, step, run)),
             "exhaustive_matcher --database_path work/database.db --FeatureMatching.use_gpu 1 "
             "--FeatureMatching.gpu_index 0");
+  // Relative to where the program was started.
+  EXPECT_THAT(line_of(run_colmap_exhaustive_matcher({"database.db"}, step, run)),
+              StartsWith("exhaustive_matcher --database_path database.db"));
   EXPECT_EQ(line_of(run_colmap_sequential_matcher(matching, false, step, run)),
             "sequential_matcher --database_path work/database.db --FeatureMatching.use_gpu 0 "
             "--SequentialMatching.overlap 10 --SequentialMatching.loop_detection 0");

@@ -36,11 +36,9 @@ class Answers {
  private:
   static std::optional<std::string_view> between(std::string_view line, std::string_view start,
                                                  std::string_view end) {
-    const size_t begin = line.find(start);
-    if (begin == std::string_view::npos) return std::nullopt;
-    line.remove_prefix(begin + start.size());
-    const size_t length = line.rfind(end);
-    return length == std::string_view::npos ? std::nullopt : std::optional(line.substr(0, length));
+    const auto rest = text_after(line, start);
+    if (!rest || !rest->contains(end)) return std::nullopt;
+    return rest->substr(0, rest->rfind(end));
   }
 
   const std::set<std::string_view> sources_, queries_;
