@@ -6,14 +6,13 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <cstdlib>
 #include <cstring>
 #include <mutex>
 
 #include "base/log.h"
 #include "platform/descriptor.h"
 #include "platform/random.h"
-
-extern char** environ;
 
 namespace torvane::platform {
 namespace {
@@ -72,9 +71,14 @@ class Guard {
     posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID);
     const std::string variable = std::string(kGuardVariable) + "=" + value_;
     const char* arguments[] = {"sh", "-c", kScript, variable.c_str(), nullptr};
+    // Nothing else of our environment: the guard of a program that has started this one would take
+    // ours for a child to be ended, and leave our children alone.
+    const char* folders = std::getenv("PATH");
+    const std::string path = std::string("PATH=") + (folders ? folders : "/usr/bin:/bin");
+    const char* environment[] = {path.c_str(), nullptr};
     pid_t process = 0;
     const int error = ::posix_spawn(&process, "/bin/sh", &actions, &attributes,
-                                    const_cast<char**>(arguments), environ);
+                                    const_cast<char**>(arguments), const_cast<char**>(environment));
     posix_spawnattr_destroy(&attributes);
     posix_spawn_file_actions_destroy(&actions);
     if (error != 0)
