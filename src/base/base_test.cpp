@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <fstream>
 
@@ -153,6 +156,21 @@ TEST(Threads, FirstFailureWinsAndScopesAreInherited) {
   EXPECT_TRUE(
       parallel_for(1, cancelled, [](size_t) -> Result<> { return {}; }).error().is_cancelled());
   EXPECT_TRUE(parallel_for(0, cancelled, [](size_t) -> Result<> { return {}; }));
+}
+
+TEST(Threads, AreNotNeeded) {
+  const pid_t process = fork();
+  if (process == 0) {
+    // Limits hold for ordinary users only.
+    const rlimit none = {0, 0};
+    const bool limited = setrlimit(RLIMIT_NPROC, &none) == 0 && (getuid() != 0 || setuid(1) == 0);
+    std::atomic<int> done = 0;
+    run_together({[&] { ++done; }, [&] { ++done; }});
+    _exit(limited && done == 2 ? 0 : 1);
+  }
+  int status = 0;
+  waitpid(process, &status, 0);
+  EXPECT_EQ(status, 0);
 }
 
 TEST(Sha256, OfTextsAndFiles) {

@@ -6,7 +6,6 @@
 #include <mutex>
 #include <optional>
 #include <system_error>
-#include <vector>
 
 namespace torvane {
 namespace {
@@ -74,6 +73,14 @@ Result<> parallel_for(size_t count, const CancelToken& cancel,
   }
   if (failure) return fail(*std::move(failure));
   return {};
+}
+
+void run_together(const std::vector<std::function<void()>>& jobs) {
+  const auto run = [&](size_t i) -> Result<> {
+    jobs[i]();
+    return {};
+  };
+  (void)parallel_for(jobs.size(), {}, run, jobs.size());
 }
 
 }  // namespace torvane

@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 #include <thread>
+#include <vector>
 
 #include "base/cancel_token.h"
 #include "base/result.h"
@@ -37,5 +38,8 @@ std::jthread start_worker(std::function<void()> work);
 // call is begun. An exception in the work is a failure with its text.
 Result<> parallel_for(size_t count, const CancelToken& cancel,
                       const std::function<Result<>(size_t)>& work, size_t threads = 0);
+
+// Does different jobs at the same time and waits for all. Each keeps its own result; none throws.
+void run_together(const std::vector<std::function<void()>>& jobs);
 
 }  // namespace torvane

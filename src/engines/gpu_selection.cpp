@@ -164,15 +164,15 @@ Result<GpuDeviceList> detect_gpu_adapters(const EnginePaths& engines, bool refre
   std::vector<NvidiaGpuIdentity> identities;
   process::ColmapAccelerationStatus acceleration;
   Result<std::vector<TrainerAdapter>> adapters;
-  {
-    const auto a = start_worker([&] { devices = query_nvidia_smi(cancel); });
-    const auto b = start_worker([&] { identities = query_nvidia_identities(cancel); });
-    const auto c = start_worker([&] {
-      acceleration = colmap_acceleration_status(engines, GpuDetectionMode::kSingleAttempt, cancel);
-    });
-    adapters = list_trainer_adapters(engines.brush, cancel);
-  }
+  run_together({[&] { devices = query_nvidia_smi(cancel); },
+                [&] { identities = query_nvidia_identities(cancel); },
+                [&] {
+                  acceleration =
+                      colmap_acceleration_status(engines, GpuDetectionMode::kSingleAttempt, cancel);
+                },
+                [&] { adapters = list_trainer_adapters(engines.brush, cancel); }});
   if (!adapters) return fail(adapters.error());
+  TRY(cancel.check());  // the other answers may be missing, and would be remembered so
   auto list = select_gpu(*adapters, devices.value_or(std::vector<GpuDeviceInfo>()), identities,
                          acceleration);
   std::lock_guard lock(last_detection_mutex);

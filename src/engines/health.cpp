@@ -28,23 +28,19 @@ JSON_RECORD(EngineCheck, required("kind", &EngineCheck::kind), required("path", 
 std::vector<EngineCheck> check_all_engines(const EnginePaths& engines, GpuDetectionMode mode,
                                            const CancelToken& cancel) {
   std::vector<EngineCheck> checks(4);
-  {
-    const auto ffmpeg = start_worker([&] {
-      checks[0] = probe_engine_version(EngineKind::kFfmpeg, engines.ffmpeg, {"-version"}, cancel);
-    });
-    const auto ffprobe = start_worker([&] {
-      checks[1] = probe_engine_version(EngineKind::kFfprobe, engines.ffprobe, {"-version"}, cancel);
-    });
-    const auto colmap =
-        start_worker([&] { checks[2] = check_colmap_health(engines, mode, cancel); });
-    checks[3] = check_trainer_health(engines.brush, cancel);
-  }
+  const auto starts = [&](EngineKind kind, const Path& program) {
+    return probe_engine_version(kind, program, {"-version"}, cancel);
+  };
+  run_together({[&] { checks[0] = starts(EngineKind::kFfmpeg, engines.ffmpeg); },
+                [&] { checks[1] = starts(EngineKind::kFfprobe, engines.ffprobe); },
+                [&] { checks[2] = check_colmap_health(engines, mode, cancel); },
+                [&] { checks[3] = check_trainer_health(engines.brush, cancel); }});
   return checks;
 }
 
 EngineCheck probe_engine_version(EngineKind kind, const Path& program,
                                  std::vector<std::string> arguments, const CancelToken& cancel) {
-  if (!platform::path_exists(program)) return missing_engine(kind, program);
+  if (!platform::file_status(program)) return missing_engine(kind, program);
   EngineCheck check{.kind = kind, .path = program, .exists = true};
   const auto output = run_probe({.executable = program, .arguments = std::move(arguments)}, cancel);
   if (!output) {

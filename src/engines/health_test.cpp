@@ -82,6 +82,8 @@ TEST_F(Health, AllIsWell) {
 }
 
 TEST_F(Health, WhatIsMissingIsNamed) {
+  std::filesystem::create_directories(folder / "no/ffmpeg");
+  std::filesystem::create_symlink("nowhere", folder / "no/ffmpeg/ffmpeg");
   const auto checks = check_all_engines(EnginePaths::below(folder / "no"), Mode::kForceFresh, {});
   for (const EngineCheck& check : checks) {
     EXPECT_FALSE(check.exists);

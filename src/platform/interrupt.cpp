@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <csignal>
+#include <system_error>
 #include <thread>
 
 #include "platform/child_process.h"
@@ -42,7 +43,7 @@ void cancel_on_interrupt(const CancelToken& token) {
   const sigset_t signals = expected_signals();
   // All later threads inherit the mask, so the signals reach only the one that waits for them.
   ::pthread_sigmask(SIG_BLOCK, &signals, nullptr);
-  std::thread([signals, token] {
+  const auto wait_for_them = [signals, token] {
     for (int signal = 0; ::sigwait(&signals, &signal) == 0;) {
       if (signal == SIGTSTP) {
         signal_children(SIGSTOP);
@@ -54,7 +55,13 @@ void cancel_on_interrupt(const CancelToken& token) {
       received = signal;
       token.cancel();
     }
-  }).detach();
+  };
+  try {
+    std::thread(wait_for_them).detach();
+  } catch (const std::system_error&) {
+    // The system gives no thread for it. The signals do what they do to other programs.
+    ::pthread_sigmask(SIG_UNBLOCK, &signals, nullptr);
+  }
 }
 
 void end_if_interrupted() {

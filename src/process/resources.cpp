@@ -78,20 +78,26 @@ JSON_RECORD(ProcessResources, required("processId", &ProcessResources::process_i
             required("gpuStatus", &ProcessResources::gpu_status));
 
 ResourceSampler::ResourceSampler(uint32_t process_id,
-                                 std::function<void(const ProcessResources&)> observer)
-    : thread_(start_worker([stop = stop_, process_id, observer = std::move(observer)] {
-        Sampling sampling(process_id);
-        auto tick = Clock::now();
-        while (!stop.cancelled()) {
-          const ProcessResources sample = sampling.next(stop);
-          if (stop.cancelled()) return;
-          observer(sample);
-          // Ticks that a slow reading has missed are skipped.
-          do tick += 2s;
-          while (tick <= Clock::now());
-          stop.wait_for(tick - Clock::now());
-        }
-      })) {}
+                                 std::function<void(const ProcessResources&)> observer) {
+  auto sample_all_along = [stop = stop_, process_id, observer = std::move(observer)] {
+    Sampling sampling(process_id);
+    auto tick = Clock::now();
+    while (!stop.cancelled()) {
+      const ProcessResources sample = sampling.next(stop);
+      if (stop.cancelled()) return;
+      observer(sample);
+      // Ticks that a slow reading has missed are skipped.
+      do tick += 2s;
+      while (tick <= Clock::now());
+      stop.wait_for(tick - Clock::now());
+    }
+  };
+  try {
+    thread_ = start_worker(std::move(sample_all_along));
+  } catch (const std::system_error&) {
+    // The system gives no more threads. The engine runs without samples.
+  }
+}
 
 ResourceSampler::~ResourceSampler() { stop_.cancel(); }
 

@@ -121,6 +121,16 @@ void add_generate(CLI::App& app, Generate& generate) {
   add_choice(app, "--video-projection", generate.video_projection);
 }
 
+// Last one first, as the parser wants them. It would take a folder named "[a,b]" for a list of two
+// paths, but not the same folder as "./[a,b]".
+std::vector<std::string> parser_input(int count, const char* const* arguments) {
+  std::vector<std::string> texts(arguments + 1, arguments + count);
+  for (std::string& text : texts)
+    if (text.starts_with('[') && text.ends_with(']')) text.insert(0, "./");
+  std::ranges::reverse(texts);
+  return texts;
+}
+
 [[noreturn]] void show_help_and_exit(CLI::App& app, const std::string& topic) {
   const CLI::App* subject = topic.empty() ? &app : app.get_subcommand(topic);
   std::cout << app.get_formatter()->make_help(subject,
@@ -174,7 +184,7 @@ Cli parse_command_line(int count, const char* const* arguments) {
     std::exit(2);
   }
   try {
-    app.parse(count, arguments);
+    app.parse(parser_input(count, arguments));
     if (help->parsed()) show_help_and_exit(app, help_topic);
   } catch (const CLI::Success& asked_for_help) {
     const int status = app.exit(asked_for_help);

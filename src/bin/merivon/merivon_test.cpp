@@ -1,6 +1,8 @@
 // merivon as a user runs it: the program, its output and its exit status.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <csignal>
 
@@ -48,6 +50,27 @@ class Merivon : public testing::Test {
     const auto made = process::run_engine_process(
         {.executable = engines::resolve_engine_dir().ffmpeg, .arguments = arguments}, run);
     ASSERT_TRUE(made && made->success());
+  }
+
+  // In "engines": an ffprobe that never ends by itself, and a video for it.
+  void make_hanging_engine() {
+    const Path engine = folder / "engines/ffmpeg/ffprobe";
+    ASSERT_TRUE(platform::create_folders(engine.parent_path()));
+    ASSERT_TRUE(platform::write_new_file(
+        engine,
+        "#!/bin/sh\necho $$ >'" + (folder / "pid").native() + "'\nsleep 300 & sleep 300\n"));
+    std::filesystem::permissions(engine, std::filesystem::perms::owner_all);
+    ASSERT_TRUE(platform::write_new_file(folder / "a.mp4", "x"));
+  }
+  // Its process, which leads a group, once it runs.
+  int hanging_engine() {
+    const auto id = [&] { return platform::read_file(folder / "pid").value_or(""); };
+    wait_until([&] { return id().ends_with('\n'); });
+    return std::atoi(id().c_str());
+  }
+  static void wait_until(auto condition) {
+    for (int i = 0; i < 3000 && !condition(); ++i) std::this_thread::sleep_for(10ms);
+    EXPECT_TRUE(condition());
   }
 
   platform::TemporaryFolder temporary;
@@ -230,10 +253,12 @@ TEST_F(Merivon, RefusesWhatItCannotGenerate) {
             "不支持所选文件或文件夹，请选择当前入口支持的文件类型。\n");
   EXPECT_EQ(merivon({"generate", "--colmap-model", "a", "--images", "b"}).errors,
             "暂不支持导入 COLMAP 文件或文件夹。\n");
-  const Outcome later = merivon({"generate", "a.mp4"});
-  EXPECT_EQ(later.status, 1);
-  EXPECT_EQ(later.output, "");
-  EXPECT_THAT(later.errors, HasSubstr("not available in this version"));
+  for (const char* input : {"a.mp4", "[]"}) {  // a folder may have that name
+    const Outcome later = merivon({"generate", input});
+    EXPECT_EQ(later.status, 1);
+    EXPECT_EQ(later.output, "");
+    EXPECT_THAT(later.errors, HasSubstr("not available in this version"));
+  }
 }
 
 // 'R' or 'S' while it runs, 'T' while it is stopped.
@@ -244,24 +269,12 @@ char state_of(int process) {
 }
 
 TEST_F(Merivon, PausesAndStopsWithItsEngines) {
-  // An engine that never ends by itself and tells who it is.
-  const Path engine = folder / "engines/ffmpeg/ffprobe";
-  ASSERT_TRUE(platform::create_folders(engine.parent_path()));
-  ASSERT_TRUE(platform::write_new_file(
-      engine, "#!/bin/sh\necho $$ >'" + (folder / "pid").native() + "'\nsleep 300 & sleep 300\n"));
-  std::filesystem::permissions(engine, std::filesystem::perms::owner_all);
-  ASSERT_TRUE(platform::write_new_file(folder / "a.mp4", "x"));
-
+  make_hanging_engine();
   std::atomic<int> program = 0;
   const auto start = std::chrono::steady_clock::now();
   const auto interrupt = start_worker([&] {
-    const auto wait_until = [](auto condition) {
-      for (int i = 0; i < 3000 && !condition(); ++i) std::this_thread::sleep_for(10ms);
-      EXPECT_TRUE(condition());
-    };
-    const auto engine_id = [&] { return platform::read_file(folder / "pid").value_or(""); };
-    wait_until([&] { return program != 0 && engine_id().ends_with('\n'); });
-    const int engine_process = std::stoi(engine_id());
+    const int engine_process = hanging_engine();
+    wait_until([&] { return program != 0; });
     kill(program, SIGTSTP);
     wait_until([&] { return state_of(program) == 'T' && state_of(engine_process) == 'T'; });
     kill(program, SIGCONT);
@@ -281,9 +294,23 @@ TEST_F(Merivon, PausesAndStopsWithItsEngines) {
   ASSERT_TRUE(ran);
   EXPECT_EQ(ran->termination.signal, SIGINT);
   EXPECT_LT(std::chrono::steady_clock::now() - start, 60s);
-  const int group = std::stoi(*platform::read_file(folder / "pid"));
-  for (int i = 0; i < 2000 && kill(-group, 0) == 0; ++i) std::this_thread::sleep_for(10ms);
-  EXPECT_NE(kill(-group, 0), 0) << "the engine's processes are gone";
+  const int group = hanging_engine();
+  wait_until([&] { return kill(-group, 0) != 0; });  // the engine's processes are gone
+}
+
+TEST_F(Merivon, LeavesNoEngineWhenWhoeverStartedItIsKilled) {
+  make_hanging_engine();
+  const pid_t starter = fork();
+  if (starter == 0) {
+    merivon({"probe", "a.mp4", "--engine-dir", "engines"});
+    _exit(0);
+  }
+  const int engine_process = hanging_engine();
+  EXPECT_THAT("RS", HasSubstr(std::string(1, state_of(engine_process))));
+  kill(starter, SIGKILL);
+  waitpid(starter, nullptr, 0);
+  // Gone, or dead and not yet waited for.
+  wait_until([&] { return std::string_view("?Z").contains(state_of(engine_process)); });
 }
 
 TEST_F(Merivon, RefusesABrokenConfiguration) {

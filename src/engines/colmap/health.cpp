@@ -138,7 +138,7 @@ std::string summary(const EngineCheck& check) {
 EngineCheck check_colmap_health(const EnginePaths& engines, GpuDetectionMode mode,
                                 const CancelToken& cancel) {
   const Path& colmap = engines.colmap;
-  if (!platform::path_exists(colmap)) {
+  if (!platform::file_status(colmap)) {
     EngineCheck check = missing_engine(EngineKind::kColmap, colmap);
     check.acceleration =
         on_processor(engines, Reason::kColmapUnavailable, "未找到 COLMAP：" + shown(colmap));
