@@ -261,7 +261,7 @@ TEST_F(Merivon, RefusesWhatItCannotGenerate) {
   }
 }
 
-// 'R' or 'S' while it runs, 'T' while it is stopped.
+// 'R', 'S' or 'D' while it runs, 'T' while it is stopped, 'Z' when it is dead, '?' when it is gone.
 char state_of(int process) {
   const auto stat = platform::read_file(fmt::format("/proc/{}/stat", process));
   const size_t name_end = stat ? stat->rfind(')') : std::string::npos;
@@ -306,11 +306,12 @@ TEST_F(Merivon, LeavesNoEngineWhenWhoeverStartedItIsKilled) {
     _exit(0);
   }
   const int engine_process = hanging_engine();
-  EXPECT_THAT("RS", HasSubstr(std::string(1, state_of(engine_process))));
+  // Gone, or dead and not yet waited for.
+  const auto ended = [&] { return std::string_view("?Z").contains(state_of(engine_process)); };
+  EXPECT_FALSE(ended());
   kill(starter, SIGKILL);
   waitpid(starter, nullptr, 0);
-  // Gone, or dead and not yet waited for.
-  wait_until([&] { return std::string_view("?Z").contains(state_of(engine_process)); });
+  wait_until(ended);
 }
 
 TEST_F(Merivon, RefusesABrokenConfiguration) {
