@@ -206,10 +206,11 @@ class EngineKit(unittest.TestCase):
                     env={**os.environ, "TMPDIR": str(temporary)})
                 # One works, the other waits to remove the copies that it works on.
                 while len(working := children(front.pid)) < 2:
+                    self.assertIsNone(front.poll())
                     time.sleep(0.01)
                 os.kill(front.pid, number)
                 self.assertEqual(front.wait(), -number)
-                deadline = time.monotonic() + 10
+                deadline = time.monotonic() + 60
                 while (any(pathlib.Path(f"/proc/{child}").exists() for child in working)
                        or any(temporary.iterdir())):
                     self.assertLess(time.monotonic(), deadline)

@@ -1,7 +1,6 @@
 #include "engines/colmap/command.h"
 
 #include "base/log.h"
-#include "engines/colmap/progress.h"
 #include "engines/engine_failure_signals.h"
 #include "engines/probe.h"
 #include "platform/files.h"
@@ -30,9 +29,11 @@ Result<std::string> option_group(const EnginePaths& engines, const std::string& 
 }  // namespace
 
 Result<> run_colmap_command(const EngineStep& step, const std::vector<std::string>& arguments,
-                            const Path& folder, process::RunContext& run, uint64_t images) {
+                            const Path& folder, process::RunContext& run,
+                            ColmapProgress* shared_progress) {
   EngineFailureSignals signals;
-  ColmapProgress progress(images);
+  ColmapProgress own_progress;
+  ColmapProgress& progress = shared_progress ? *shared_progress : own_progress;
   const auto observer = [&](const process::ProcessEvent& event) {
     if (const auto* output = std::get_if<process::OutputLine>(&event)) {
       classify_engine_failure(signals, output->line);

@@ -8,7 +8,7 @@
 
 namespace torvane::engines {
 
-// One for each run of the program. Some steps count several times; the fraction only rises.
+// One for each step. Some count several times, or run the program again; the fraction only rises.
 class ColmapProgress {
  public:
   // `images`: how many the mapper was given, 0 when unknown. It tells only how many it has placed.

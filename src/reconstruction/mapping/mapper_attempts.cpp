@@ -64,7 +64,7 @@ Result<> MapperAttempts::run_once(const MapperCommand& command) {
   std::vector<std::string> arguments = mapper_args(command);
   append_mapper_ba_args(arguments, decision_);
   return engines::run_colmap_command(step_, arguments, command.database.parent_path(), run_,
-                                     images_);
+                                     &progress_);
 }
 
 Result<> MapperAttempts::run_mapper(const MapperCommand& command) {

@@ -11,7 +11,7 @@ class MapperAttempts {
  public:
   MapperAttempts(const engines::EngineStep& step, engines::BaBackendDecision decision,
                  uint64_t images, process::RunContext& run)
-      : step_(step), decision_(std::move(decision)), images_(images), run_(run) {}
+      : step_(step), decision_(std::move(decision)), progress_(images), run_(run) {}
 
   // When adjusting on the card fails, what this run has written is deleted and it is done again on
   // the processor, where all later runs stay.
@@ -28,7 +28,7 @@ class MapperAttempts {
 
   const engines::EngineStep& step_;
   engines::BaBackendDecision decision_;
-  const uint64_t images_;
+  engines::ColmapProgress progress_;
   process::RunContext& run_;
   std::vector<EngineFailure> failures_;
 };

@@ -156,6 +156,22 @@ TEST_F(Mapper, ABetterModelStandsBesideABadOne) {
             "Invalid selected Mapper initialization path");
 }
 
+TEST_F(Mapper, ProgressNeverGoesBackWhenAModelIsBegunAgain) {
+  const auto places = [&](int images, std::string_view model) {
+    return fmt::format("echo 'Registering image #1 (num_reg_frames={})'\n{}", images, gives(model));
+  };
+  answers({places(7, "bad-7"), places(5, "good-6"), places(9, "good-10")});
+  std::vector<float> fractions;
+  std::vector<uint64_t> counts;
+  run.progress = [&](const process::StepProgress& progress) {
+    if (progress.fraction) fractions.push_back(*progress.fraction);
+    if (progress.unit == "images") counts.push_back(progress.current);
+  };
+  ASSERT_TRUE(map());
+  EXPECT_THAT(fractions, ElementsAre(testing::FloatEq(0.63), testing::FloatEq(0.81)));
+  EXPECT_THAT(counts, ElementsAre(7, 5, 9));
+}
+
 TEST_F(Mapper, ACameraThatIsOffIsAcceptedWhenMostImagesFit) {
   answers({gives("bad-8"), gives("good-10")});
   ASSERT_TRUE(map());
