@@ -45,6 +45,8 @@ TEST(CurrentConfigDeathTest, ARefusedFileEndsTheProgram) {
   EXPECT_EXIT(
       {
         setenv("KESTRANO_PIPELINE_CONFIG", file.c_str(), 1);
+        (void)initialize_pipeline_config();
+        (void)platform::remove_tree(folder.path());  // the end comes without destructors
         current_pipeline_config();
       },
       testing::ExitedWithCode(1), "unknown field `brushRefineEvry`");
