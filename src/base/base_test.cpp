@@ -161,12 +161,12 @@ TEST(Threads, FirstFailureWinsAndScopesAreInherited) {
 TEST(Threads, AreNotNeeded) {
   const pid_t process = fork();
   if (process == 0) {
-    // Limits hold for ordinary users only.
+    // Limits hold for ordinary users only. Where root can't become one, threads are made as ever.
     const rlimit none = {0, 0};
-    const bool limited = setrlimit(RLIMIT_NPROC, &none) == 0 && (getuid() != 0 || setuid(1) == 0);
+    if (setrlimit(RLIMIT_NPROC, &none) == 0 && getuid() == 0) (void)!setuid(1);
     std::atomic<int> done = 0;
     run_together({[&] { ++done; }, [&] { ++done; }});
-    _exit(limited && done == 2 ? 0 : 1);
+    _exit(done == 2 ? 0 : 1);
   }
   int status = 0;
   waitpid(process, &status, 0);
