@@ -304,6 +304,14 @@ TEST_F(VideoFrames, OfADamagedVideoAreThoseThatCanBeRead) {
   ASSERT_TRUE(extracted) << extracted.error().text();
   EXPECT_EQ(extracted->count, readable);
   EXPECT_EQ(number_on(work / fmt::format("frames/frame_{:010}.jpg", readable - 1)), stated - 1);
+
+  ASSERT_TRUE(platform::remove_tree(work));
+  const auto prepared =
+      prepare_video_frames(engines, {.video = video, .target = request.target}, run);
+  ASSERT_TRUE(prepared) << prepared.error().text();
+  EXPECT_EQ(prepared->frame_count, platform::list_folder(work / "frames")->size());
+  EXPECT_EQ(prepared->plan.selected_frames.size(), prepared->frame_count);
+  EXPECT_LT(prepared->plan.selected_frames.back().source_frame_index, readable);
 }
 
 TEST_F(VideoFrames, PreparationReadsExactTimesForNewPolicies) {

@@ -89,6 +89,16 @@ Result<FramePlan> plan_by_count(const engines::EnginePaths& engines,
   return plan_frames(preparation, counted);
 }
 
+// The plan of a damaged video that ended after so many of the planned frames.
+void end_early(FramePlan& plan, uint64_t extracted) {
+  plan.selected_frames.resize(extracted);
+  const uint64_t last = plan.selected_frames.back().source_frame_index;
+  std::erase_if(plan.candidate_frames,
+                [&](const PlannedFrame& frame) { return frame.source_frame_index > last; });
+  plan.estimated_frames = extracted;
+  plan.rescue_max_frames = plan.candidate_frames.size();
+}
+
 }  // namespace
 
 Result<PreparedVideoFrames> prepare_video_frames(const engines::EnginePaths& engines,
@@ -103,9 +113,9 @@ Result<PreparedVideoFrames> prepare_video_frames(const engines::EnginePaths& eng
 
   report(run, PipelineStage::kPlanningFrames, "正在规划均匀抽帧");
   engines::VideoInfo counted = info;  // with the number of frames that there really are
-  const FramePlan plan = needs_exact_times(preparation)
-                             ? TRY(plan_by_exact_times(engines, preparation, counted, run))
-                             : TRY(plan_by_count(engines, preparation, counted, run));
+  const bool exact_times = needs_exact_times(preparation);
+  FramePlan plan = exact_times ? TRY(plan_by_exact_times(engines, preparation, counted, run))
+                               : TRY(plan_by_count(engines, preparation, counted, run));
   report(run, PipelineStage::kPlanningFrames, describe(plan, info), 1.0f);
 
   report_extraction(
@@ -115,12 +125,14 @@ Result<PreparedVideoFrames> prepare_video_frames(const engines::EnginePaths& eng
                                    .target = preparation.target,
                                    .alpha = info.has_alpha,
                                    .size = preparation.size,
-                                   .log_path = log_in(preparation, "ffmpeg.log")};
+                                   .log_path = log_in(preparation, "ffmpeg.log"),
+                                   .may_end_early = !exact_times};
   // Chosen frames have their times; at a rate, other frames would be taken for them.
   const bool exact = preparation.automatic_optimization || !plan.selected_frames.empty();
   const ExtractedFrames extracted =
       exact ? TRY(extract_frames(engines, extraction, plan.selected_frames, run))
             : TRY(extract_frames_at_rate(engines, extraction, plan, run));
+  if (extracted.count < plan.selected_frames.size()) end_early(plan, extracted.count);
   if (preparation.size && extracted.size != *preparation.size) {
     return fail(fmt::format("FFmpeg produced {}x{} frames; expected {}x{}", extracted.size.width,
                             extracted.size.height, preparation.size->width,
