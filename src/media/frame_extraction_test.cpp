@@ -4,7 +4,6 @@
 #include <gtest/gtest.h>
 
 #include "base/text.h"
-#include "base/threads.h"
 #include "engines/ffprobe.h"
 #include "json/json.h"
 #include "media/ffmpeg_arguments.h"
@@ -20,7 +19,6 @@
 namespace torvane::media {
 namespace {
 
-using namespace std::chrono_literals;
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -141,10 +139,10 @@ class VideoFrames : public testing::Test {
         << (output ? output->standard_error : output.error().text());
   }
 
-  uint64_t number_on(const Path& picture) {
+  uint64_t number_on(const Path& picture, const std::string& filter = "") {
     const Path pixels = folder / "pixels.gray";
-    ffmpeg({"-v", "error", "-y", "-i", picture.native(), "-vf", "scale=160:48", "-pix_fmt", "gray",
-            "-f", "rawvideo", pixels.native()});
+    ffmpeg({"-v", "error", "-y", "-i", picture.native(), "-vf", filter + "scale=160:48", "-pix_fmt",
+            "gray", "-f", "rawvideo", pixels.native()});
     const std::string bytes = *platform::read_file(pixels);
     uint64_t number = 0;
     for (int bit = 0; bit < 10; ++bit)
@@ -172,9 +170,8 @@ class VideoFrames : public testing::Test {
 TEST_F(VideoFrames, AreTheFramesTheySayTheyAre) {
   const std::vector<std::vector<std::string>> forms = {
       {"-c:v", "libx264", "-bf", "3", "-pix_fmt", "yuv420p"},
-      {"-c:v", "libx264", "-pix_fmt", "yuv420p", "-vsync", "vfr"},
-      {"-c:v", "libx264", "-pix_fmt", "yuv420p", "-metadata:s:v", "rotate=180"}};
-  const std::vector<std::string> filters = {"", ",select='not(eq(mod(n\\,7)\\,3))'", ""};
+      {"-c:v", "libx264", "-pix_fmt", "yuv420p", "-vsync", "vfr"}};
+  const std::vector<std::string> filters = {"", ",select='not(eq(mod(n\\,7)\\,3))'"};
   for (size_t i = 0; i < forms.size(); ++i) {
     ASSERT_TRUE(platform::remove_tree(work));
     const Path video = make_video("v " + std::to_string(i) + ".mp4", forms[i], filters[i]);
@@ -194,15 +191,23 @@ TEST_F(VideoFrames, AreTheFramesTheySayTheyAre) {
           *platform::file_status(work / "colmap_frames" / picture.filename())));
       // The second video lacks every seventh picture of the numbered ones.
       const uint64_t number = i == 1 ? frame + (frame + 3) / 6 : frame;
-      // The third is turned upside down on its way out.
-      if (i != 2) {
-        EXPECT_EQ(number_on(picture), number) << i;
-      }
+      EXPECT_EQ(number_on(picture), number) << i;
     }
     EXPECT_THAT(*platform::read_file(work / "frame-extraction-map.json"),
                 HasSubstr("\"mappingValid\": true"));
     EXPECT_EQ(platform::list_folder(work)->size(), 4u) << "nothing else is left";
   }
+}
+
+TEST_F(VideoFrames, StandUprightWhereThePhoneDid) {
+  const Path level = make_video("level.mp4", {"-c:v", "libx264", "-pix_fmt", "yuv420p"});
+  const Path video = folder / "upright.mp4";
+  ffmpeg({"-v", "error", "-i", level.native(), "-c", "copy", "-metadata:s:v", "rotate=90",
+          video.native()});
+  const auto extracted = extract_frames(engines, extraction(video), plan_of({7}), run);
+  ASSERT_TRUE(extracted) << extracted.error().text();
+  EXPECT_EQ(extracted->size, (PictureSize{48, 160}));
+  EXPECT_EQ(number_on(work / "frames/frame_0000000007.jpg", "transpose=clock,"), 7u);
 }
 
 TEST_F(VideoFrames, ComeFromTheFirstTrack) {

@@ -43,6 +43,12 @@ bool is_supported_image_file(const Path& path) {
   return extension == ".jpg" || extension == ".jpeg" || extension == ".png";
 }
 
+bool is_folder_picture(const Path& file) {
+  if (!is_supported_image_file(file) || file.filename().native().starts_with("._")) return false;
+  const auto status = platform::link_status(file);
+  return status && status->is_regular();
+}
+
 std::strong_ordering compare_natural(std::string_view a, std::string_view b) {
   std::string_view rest_a = a, rest_b = b;
   while (!rest_a.empty() && !rest_b.empty()) {
@@ -91,12 +97,8 @@ Result<std::vector<Path>> read_dir_sorted(const Path& folder) {
   const auto status = platform::link_status(folder);
   if (!status || !status->is_folder()) return fail(Error::unsupported_path(folder));
   std::vector<Path> images;
-  for (const std::string& name : TRY(platform::list_folder(folder))) {
-    // A Mac keeps its notes on "a.jpg" in "._a.jpg" where the disk has no other place for them.
-    if (!is_supported_image_file(name) || name.starts_with("._")) continue;
-    const auto entry = platform::link_status(folder / name);
-    if (entry && entry->is_regular()) images.push_back(folder / name);
-  }
+  for (const std::string& name : TRY(platform::list_folder(folder)))
+    if (is_folder_picture(folder / name)) images.push_back(folder / name);
   sort_by_image_name(images);
   return images;
 }

@@ -13,6 +13,10 @@ namespace torvane::media {
 // By its extension: jpg, jpeg or png in any letter case.
 bool is_supported_image_file(const Path& path);
 
+// Counts as one of its folder's pictures. Links and folders don't, nor does "._a.jpg", in which a
+// Mac keeps its notes on "a.jpg" where the disk has no other place for them.
+bool is_folder_picture(const Path& file);
+
 // Runs of digits compare by value, everything else byte by byte: img2 < img02 < img10. A true order
 // of all texts: what ends first comes first, then the shorter, then the smaller bytes.
 std::strong_ordering compare_natural(std::string_view a, std::string_view b);
@@ -23,8 +27,8 @@ void sort_by_image_name(std::vector<Path>& paths);
 // The same with regard to letter case: the order of pictures that were picked one by one.
 void sort_by_source_name(std::vector<Path>& paths);
 
-// The pictures directly in a folder, ordered by name; links and folders are left out. A path that
-// is no folder itself, a link among them, is an unsupported path.
+// The pictures directly in a folder, ordered by name. A path that is no folder itself, a link among
+// them, is an unsupported path.
 Result<std::vector<Path>> read_dir_sorted(const Path& folder);
 
 }  // namespace torvane::media

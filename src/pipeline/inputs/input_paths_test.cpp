@@ -45,8 +45,8 @@ class InputPaths : public testing::Test {
 
 TEST_F(InputPaths, SelectedMaterialIsScreened) {
   for (const char* name :
-       {"photos/1.jpg", "photos/2.PNG", "photos/notes.txt", "one/1.jpg", "clip.MOV", "clip.mkv",
-        "a.jpg", "b.jpeg", "beside/1.jpg", "beside/2.jpg", "beside/database.db",
+       {"photos/1.jpg", "photos/2.PNG", "photos/notes.txt", "one/1.jpg", "one/._1.jpg", "clip.MOV",
+        "clip.mkv", "a.jpg", "b.jpeg", "beside/1.jpg", "beside/2.jpg", "beside/database.db",
         "project/sparse/0/cameras.bin", "Sparse/1/points3D.txt", "alone/Cameras.TXT", "x.DB"})
     add(name);
   ASSERT_TRUE(platform::create_folders(folder / "photos/cameras.bin"));

@@ -52,11 +52,8 @@ Result<std::vector<Path>> list_plain_subfolders(const Path& folder) {
 // Stops at the second: a folder may hold any number of them.
 Result<bool> has_two_pictures(const Path& folder) {
   size_t count = 0;
-  for (const std::string& name : TRY(platform::list_folder(folder))) {
-    if (!media::is_supported_image_file(name)) continue;
-    const auto status = platform::link_status(folder / name);
-    if (status && status->is_regular() && ++count == 2) return true;
-  }
+  for (const std::string& name : TRY(platform::list_folder(folder)))
+    if (media::is_folder_picture(folder / name) && ++count == 2) return true;
   return false;
 }
 
