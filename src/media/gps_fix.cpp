@@ -186,11 +186,10 @@ bool read_gps_metadata_parallel(const std::vector<Path>& paths) {
 }
 
 std::optional<bool> folder_has_gps(const Path& folder, const Path& expected) {
-  const auto images = read_dir_sorted(folder);
+  const auto images = read_dir_sorted(expected);
   if (!images) return std::nullopt;
   const bool found = read_gps_metadata_parallel(*images);
-  const auto real = platform::real_path(folder);
-  if (!real || *real != expected) return std::nullopt;
+  if (platform::real_path(folder) != expected) return std::nullopt;
   return found;
 }
 

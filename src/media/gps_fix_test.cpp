@@ -132,6 +132,8 @@ TEST_F(GpsFixes, AFolderIsSampledFromFirstToLast) {
   EXPECT_EQ(folder_has_gps(temporary.path(), real), false);
   ASSERT_TRUE(platform::write_new_file(paths[0], jpeg({8, 4}, exif_position())));
   EXPECT_EQ(folder_has_gps(temporary.path(), real), true);
+  std::filesystem::create_directory_symlink(real, real / "link");
+  EXPECT_EQ(folder_has_gps(real / "link", real), true);
   EXPECT_EQ(folder_has_gps(temporary.path(), "/elsewhere"), std::nullopt);
   EXPECT_EQ(folder_has_gps("missing", "missing"), std::nullopt);
 }
