@@ -1,11 +1,11 @@
 #include "pipeline/state/project_creation.h"
 
 #include "base/text.h"
-#include "media/image_listing.h"
 #include "media/image_sequence.h"
 #include "media/input_identity.h"
 #include "media/panorama_records.h"
 #include "pipeline/inputs/input_identity.h"
+#include "pipeline/inputs/input_paths.h"
 #include "pipeline/state/run_documents.h"
 #include "platform/random.h"
 #include "project/catalog.h"
@@ -172,8 +172,7 @@ Result<CreatedProject> create_project_from_source(
     return fail(Error::unsupported_path(video->path));
 
   if (!video) {
-    const std::vector<Path> images =
-        picked ? picked->paths : TRY(media::read_dir_sorted(folder->path));
+    const std::vector<Path> images = TRY(list_input_sources(source));
     if (progress) progress(0, images.size());
     state.image_sequence =
         TRY(media::inspect_image_sequence(images, media::SequenceSizes::kSame, cancel)).info;

@@ -178,6 +178,12 @@ TEST_F(ProjectCreation, CopiesOnlyImagesPickedByHand) {
   ASSERT_TRUE(folder) << folder.error().text();
   EXPECT_EQ(folder->metadata.source_path, photos);
   EXPECT_THAT(*platform::list_folder(folder->paths.source_dir), SizeIs(0));
+
+  const Path link = temporary.path() / "link";
+  std::filesystem::create_directory_symlink(photos, link);
+  const auto linked = create_project_from_source({ImageFolder{link}}, {}, project, {});
+  ASSERT_TRUE(linked) << linked.error().text();
+  EXPECT_EQ(linked->metadata.source_path, link);
 }
 
 }  // namespace
