@@ -119,9 +119,8 @@ Result<std::optional<FirstImages>> plan_other_beginning(const MapperCommand& com
     return images;
   }
   // When most images have found their place, the cameras can't be far off.
-  const double good = presets::current_pipeline_config()->shared.good_registration_ratio;
-  if (static_cast<double>(model->registered_images) >=
-      good * static_cast<double>(images->input_images))
+  const double ratio = static_cast<double>(model->registered_images) / images->input_images;
+  if (ratio >= presets::current_pipeline_config()->shared.good_registration_ratio)
     return std::nullopt;
   append_colmap_explanation(
       step, fmt::format("Invalid cold Mapper intrinsics with {}/{} registered images; checking at "
