@@ -284,8 +284,8 @@ constexpr Command kCommands[] = {
     {"vocab_tree_matcher", Files::kDatabase, {kGeneral, kMatching, kVocabulary}, kMatchingGpu},
     {"vocab_tree_retriever", Files::kDatabase, {kGeneral, kRetrieval}, ""},
     {"mapper", Files::kModels, {kGeneral, kMapper}, ""},
-    {"bundle_adjuster", Files::kModel, {kGeneral, kAdjustment}, ""},
-    {"image_undistorter", Files::kUndistorted, {kGeneral, kUndistortion}, ""},
+    {"bundle_adjuster", Files::kModels, {kGeneral, kAdjustment}, ""},
+    {"image_undistorter", Files::kModels, {kGeneral, kUndistortion}, ""},
 };
 
 }  // namespace

@@ -6,8 +6,8 @@
 
 namespace colmap {
 
-// What a command works on, and so what has to be put into the form of the other version.
-enum class Files { kDatabase, kModels, kModel, kUndistorted };
+// What a command writes, which is then put into the form of 4.2.
+enum class Files { kDatabase, kModels };
 
 struct Command {
   std::string_view name;

@@ -103,27 +103,11 @@ Result<int> do_command(const Command& command, Options options) {
   Arguments arguments = TRY(arguments_for_3_8(command, options));
   TRY(lend_files(command, arguments));
   const std::string database = value(options, "database_path");
-  const Path output = value(options, "output_path");
-  int status = 0;
-  switch (command.files) {
-    case Files::kDatabase:
-      if (!database.empty()) TRY(lend_database(database));
-      status = run_3_8(arguments);
-      if (!database.empty()) TRY(take_back_database(database));
-      break;
-    case Files::kModels:
-      status = run_3_8(arguments);
-      if (status == 0) TRY(complete_models(options));
-      break;
-    case Files::kModel:
-      status = run_3_8(arguments);
-      TRY(complete_model(output));
-      break;
-    case Files::kUndistorted:
-      status = run_3_8(arguments);
-      TRY(complete_model(output / "sparse"));
-      break;
-  }
+  const bool changes_database = command.files == Files::kDatabase && !database.empty();
+  if (changes_database) TRY(lend_database(database));
+  const int status = run_3_8(arguments);
+  if (changes_database) TRY(take_back_database(database));
+  if (command.files == Files::kModels && status == 0) TRY(complete_models(options));
   return status;
 }
 
