@@ -189,6 +189,19 @@ TEST_F(Health, CasparIsTriedOnceForEachCard) {
             "--Mapper.ba_gpu_index 1 --log_level 2");
 }
 
+TEST_F(Health, WhoCancelsDoesNotWaitForTheTrialOfAnother) {
+  const Path begun = folder / "begun", go = folder / "go";
+  colmap(
+      kBanner, kOptions,
+      fmt::format("touch {}; while [ ! -e {} ]; do sleep 0.01; done", begun.native(), go.native()));
+  std::jthread other([&] { check_caspar_capability(1, engines.colmap, {}); });
+  while (!platform::path_exists(begun)) std::this_thread::sleep_for(1ms);
+  CancelToken cancel;
+  cancel.cancel();
+  EXPECT_EQ(check_caspar_capability(1, engines.colmap, cancel).reason, "任务已取消");
+  EXPECT_TRUE(platform::write_new_file(go, ""));
+}
+
 TEST_F(Health, CasparMustWorkToBeUsed) {
   uint32_t card = 0;
   const auto reason = [&] { return check_caspar_capability(card++, engines.colmap, {}).reason; };

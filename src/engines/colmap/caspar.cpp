@@ -21,7 +21,7 @@ Key key_of(uint32_t gpu_index, const Path& colmap) {
 
 // What one program and card were found to do. Whoever comes while somebody tries it waits for that.
 struct Cell {
-  std::mutex mutex;
+  std::timed_mutex mutex;
   std::optional<BaBackendDecision> decision;
 };
 
@@ -139,7 +139,9 @@ BaBackendDecision check_caspar_capability(const std::optional<uint32_t>& gpu_ind
     if (!known) known = std::make_shared<Cell>();
     cell = known;
   }
-  std::lock_guard lock(cell->mutex);
+  std::unique_lock lock(cell->mutex, std::defer_lock);
+  while (!lock.try_lock_for(std::chrono::milliseconds(50)))
+    if (const auto wanted = cancel.check(); !wanted) return on_ceres(wanted.error().text());
   if (cell->decision) return *cell->decision;
   BaBackendDecision decision = try_caspar(*gpu_index, colmap, cancel);
   // A cancelled trial says nothing about the card.
