@@ -17,8 +17,11 @@ class ImportedInputTest : public ColmapTest {
   }
   static std::string picture(uint32_t camera_id, const ColmapSparseModel& model) {
     const auto camera = std::ranges::find(model.cameras, camera_id, &ColmapCameraRecord::camera_id);
-    return media::fixtures::jpeg(
-        {static_cast<uint32_t>(camera->width), static_cast<uint32_t>(camera->height)});
+    // Only the header is read, and large pictures take long to make.
+    std::string picture = media::fixtures::jpeg({8, 8});
+    return picture.replace(picture.find("\xFF\xC0") + 5, 4,
+                           media::fixtures::big_endian(camera->height, 2) +
+                               media::fixtures::big_endian(camera->width, 2));
   }
   ColmapInput input = {.model = folder / "model", .images = folder / "images"};
 };
