@@ -2,8 +2,8 @@
 // bare ffmpeg command that writes the same pictures.
 #include <benchmark/benchmark.h>
 
-#include "media/ffmpeg_arguments.h"
-#include "media/frame_selection.h"
+#include "media/video/ffmpeg_arguments.h"
+#include "media/video/frame_selection.h"
 #include "platform/temporary_folder.h"
 #include "process/engine_process.h"
 

@@ -5,9 +5,9 @@
 //   identify -ping -format '%f %w %h %[EXIF:Orientation] %[EXIF:GPSLatitude]\n' FOLDER/*
 #include <fmt/format.h>
 
-#include "media/gps_fix.h"
 #include "media/image_listing.h"
-#include "media/image_projection.h"
+#include "media/photos/gps_fix.h"
+#include "media/pictures/image_projection.h"
 
 namespace torvane::media {
 namespace {

@@ -1,9 +1,9 @@
 // All that is read from a photo before it is used, on a file of any content.
-#include "media/gps_fix.h"
-#include "media/image_projection.h"
-#include "media/png_camera_metadata.h"
-#include "media/transparency.h"
-#include "media/visible_pixels.h"
+#include "media/photos/gps_fix.h"
+#include "media/pictures/image_projection.h"
+#include "media/pictures/png_camera_metadata.h"
+#include "media/pictures/transparency.h"
+#include "media/pictures/visible_pixels.h"
 #include "platform/temporary_folder.h"
 
 using namespace torvane;

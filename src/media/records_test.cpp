@@ -1,7 +1,7 @@
 #include "json/record_cases.h"
-#include "media/focal_records.h"
 #include "media/frame_state.h"
-#include "media/panorama_records.h"
+#include "media/photos/focal_records.h"
+#include "media/photos/panorama_records.h"
 
 namespace torvane::media {
 namespace {

@@ -3,9 +3,9 @@
 #include "base/text.h"
 #include "base/threads.h"
 #include "media/image_listing.h"
-#include "media/image_projection.h"
-#include "media/png_codec.h"
-#include "media/transparency.h"
+#include "media/pictures/image_projection.h"
+#include "media/pictures/png_codec.h"
+#include "media/pictures/transparency.h"
 #include "platform/files.h"
 
 namespace torvane::media {

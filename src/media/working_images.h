@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "base/cancel_token.h"
-#include "media/picture_header.h"
+#include "media/pictures/picture_header.h"
 
 namespace torvane::media {
 

@@ -10,7 +10,7 @@
 #include "base/threads.h"
 #include "engines/engine_paths.h"
 #include "json/json.h"
-#include "media/picture_fixtures.h"
+#include "media/pictures/picture_fixtures.h"
 #include "platform/temporary_folder.h"
 #include "process/engine_process.h"
 

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "media/gps_fix.h"
+#include "media/photos/gps_fix.h"
 
 namespace torvane::pipeline {
 

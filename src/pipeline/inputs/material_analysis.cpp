@@ -6,9 +6,9 @@
 #include "base/text.h"
 #include "engines/ffprobe.h"
 #include "json/record.h"
-#include "media/image_sequence.h"
 #include "media/input_identity.h"
-#include "media/video_projection.h"
+#include "media/photos/image_sequence.h"
+#include "media/video/video_projection.h"
 #include "pipeline/inputs/input_identity.h"
 #include "platform/files.h"
 

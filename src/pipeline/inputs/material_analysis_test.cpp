@@ -1,7 +1,7 @@
 #include "pipeline/inputs/material_analysis.h"
 
 #include "engines/scripted_engines.h"
-#include "media/picture_fixtures.h"
+#include "media/pictures/picture_fixtures.h"
 
 namespace torvane::pipeline {
 namespace {

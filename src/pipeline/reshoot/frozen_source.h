@@ -9,7 +9,7 @@
 
 #include "base/enumerations.h"
 #include "json/value.h"
-#include "media/panorama_records.h"
+#include "media/photos/panorama_records.h"
 #include "pipeline/state/gps_checkpoint.h"
 #include "presets/generation_policy.h"
 #include "reconstruction/splats/transform.h"

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "media/focal_records.h"
+#include "media/photos/focal_records.h"
 #include "pipeline/inputs/generation_inputs.h"
 #include "pipeline/state/collection_telemetry.h"
 #include "pipeline/state/execution_plan.h"

@@ -1,9 +1,9 @@
 #include "pipeline/state/project_creation.h"
 
 #include "base/text.h"
-#include "media/image_sequence.h"
 #include "media/input_identity.h"
-#include "media/panorama_records.h"
+#include "media/photos/image_sequence.h"
+#include "media/photos/panorama_records.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/state/run_documents.h"

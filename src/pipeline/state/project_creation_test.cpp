@@ -9,7 +9,7 @@
 #include <csignal>
 
 #include "base/threads.h"
-#include "media/picture_fixtures.h"
+#include "media/pictures/picture_fixtures.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/state/run_documents.h"
 #include "platform/random.h"

@@ -9,7 +9,7 @@
 
 #include "base/enumerations.h"
 #include "engines/brush_execution.h"
-#include "media/panorama_records.h"
+#include "media/photos/panorama_records.h"
 #include "pipeline/state/source_checkpoint.h"
 
 namespace torvane::pipeline {

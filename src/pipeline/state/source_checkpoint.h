@@ -11,7 +11,7 @@
 #include "engines/video_info.h"
 #include "media/frame_state.h"
 #include "media/image_sequence_info.h"
-#include "media/panorama_records.h"
+#include "media/photos/panorama_records.h"
 
 namespace torvane::pipeline {
 

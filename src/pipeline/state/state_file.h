@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "engines/brush_execution.h"
-#include "media/focal_records.h"
+#include "media/photos/focal_records.h"
 #include "pipeline/state/artifact_manifest.h"
 #include "pipeline/state/bridge_backfill.h"
 #include "pipeline/state/input_checkpoint.h"

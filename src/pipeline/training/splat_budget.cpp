@@ -1,7 +1,7 @@
 #include "pipeline/training/splat_budget.h"
 
 #include "base/threads.h"
-#include "media/visible_pixels.h"
+#include "media/pictures/visible_pixels.h"
 #include "reconstruction/colmap/model_files.h"
 
 namespace torvane::pipeline {

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/cancel_token.h"
-#include "media/picture_header.h"
+#include "media/pictures/picture_header.h"
 #include "presets/splat_budget.h"
 
 namespace torvane::pipeline {

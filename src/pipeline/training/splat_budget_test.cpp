@@ -1,6 +1,6 @@
 #include "pipeline/training/splat_budget.h"
 
-#include "media/png_codec.h"
+#include "media/pictures/png_codec.h"
 #include "platform/temporary_folder.h"
 
 namespace torvane::pipeline {

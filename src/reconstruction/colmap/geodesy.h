@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "media/gps_fix.h"
+#include "media/photos/gps_fix.h"
 #include "reconstruction/rotation.h"
 
 namespace torvane::reconstruction {

@@ -6,8 +6,8 @@
 
 #include "base/sha256.h"
 #include "json/record.h"
-#include "media/image_projection.h"
 #include "media/input_identity.h"
+#include "media/pictures/image_projection.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/database_check.h"
 #include "reconstruction/colmap/model_files.h"

@@ -1,6 +1,6 @@
 #include "reconstruction/colmap/imported_input.h"
 
-#include "media/picture_fixtures.h"
+#include "media/pictures/picture_fixtures.h"
 #include "reconstruction/colmap/test_database.h"
 
 namespace torvane::reconstruction {

@@ -2,7 +2,7 @@
 
 #include "engines/arguments.h"
 #include "json/json.h"
-#include "media/panorama_records.h"
+#include "media/photos/panorama_records.h"
 #include "platform/files.h"
 #include "reconstruction/mapping/feature_database.h"
 #include "reconstruction/mapping/name_list.h"

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "engines/colmap/command.h"
-#include "media/picture_header.h"
+#include "media/pictures/picture_header.h"
 
 namespace torvane::reconstruction {
 

@@ -1,0 +1,92 @@
+#include "media/photos/image_sequence.h"
+
+#include "media/image_listing.h"
+#include "media/input_identity.h"
+#include "platform/files.h"
+
+namespace torvane::media {
+namespace {
+
+constexpr uint32_t kLeastPanoramaWidth = 64;
+
+std::unexpected<Error> refuse(std::string reason) {
+  return fail(Error::of(Error::Kind::kInvalidVideo, std::move(reason)));
+}
+
+bool is_two_to_one(const ImageProjectionInfo& image) {
+  const PictureSize size = image.display_size();
+  return size.width >= kLeastPanoramaWidth && size.width == uint64_t{size.height} * 2;
+}
+
+ProjectionDetection detect_projection(const std::vector<ImageProjectionInfo>& images) {
+  const bool one_size = std::ranges::all_of(images, [&](const ImageProjectionInfo& image) {
+    return image.display_size() == images.front().display_size();
+  });
+  const bool unsupported =
+      std::ranges::any_of(images, &ImageProjectionInfo::unsupported_panorama_metadata);
+  const bool right_shape = std::ranges::all_of(images, is_two_to_one);
+  const bool supported = one_size && right_shape && !unsupported;
+  const bool confirmed =
+      supported && std::ranges::all_of(images, &ImageProjectionInfo::gpano_full_erp);
+  return {.unsupported = unsupported,
+          .confirmed_erp = confirmed,
+          .requires_choice = right_shape && !confirmed,
+          .supported_erp = supported};
+}
+
+ImageSequenceInfo summary(const std::vector<ImageProjectionInfo>& images) {
+  const ImageProjectionInfo& first = images.front();
+  ImageSequenceInfo info{.image_count = images.size(),
+                         .width = first.display_size().width,
+                         .height = first.display_size().height,
+                         .requires_large_sequence_confirmation = images.size() > kLargeSequence};
+  for (const ImageProjectionInfo& image : images) {
+    info.has_alpha |= image.has_alpha;
+    // Upright and level photos of one camera are of one size.
+    if (image.stored_size == first.stored_size) continue;
+    info.width = std::max(info.width, image.display_size().width);
+    info.height = std::max(info.height, image.display_size().height);
+  }
+  return info;
+}
+
+}  // namespace
+
+Result<ImageSequence> inspect_image_sequence(const std::vector<Path>& paths, SequenceSizes sizes,
+                                             const CancelToken& cancel) {
+  if (paths.size() < 2) return refuse("图片序列文件夹中至少需要 2 张 JPG、JPEG 或 PNG 图片");
+  std::vector<ImageProjectionInfo> images = TRY(scan_image_headers_parallel(paths, cancel));
+  if (sizes == SequenceSizes::kSame) {
+    const PictureSize expected = images.front().stored_size;
+    for (const ImageProjectionInfo& image : images)
+      if (const PictureSize size = image.stored_size; size != expected)
+        return refuse(fmt::format("图片序列分辨率不一致：{} 为 {}×{}，预期 {}×{}",
+                                  shown(image.path), size.width, size.height, expected.width,
+                                  expected.height));
+  }
+  const ImageSequenceInfo info = summary(images);
+  ProjectionDetection projection = detect_projection(images);
+  return ImageSequence{
+      .images = std::move(images), .info = info, .projection = std::move(projection)};
+}
+
+Result<ImageSequence> inspect_image_set(const std::vector<Path>& paths, std::string source_identity,
+                                        const CancelToken& cancel) {
+  if (paths.size() < 2) return fail("每个图片集至少需要2张图片。");
+  ImageSequence sequence = TRY(inspect_image_sequence(paths, SequenceSizes::kAny, cancel));
+  sequence.projection.source_identity = std::move(source_identity);
+  return sequence;
+}
+
+Result<ImageSequence> analyze_image_folder(const Path& folder, SequenceSizes sizes,
+                                           const CancelToken& cancel) {
+  const std::string identity = TRY(compute_image_folder_identity(folder));
+  // The user may have chosen a link to it.
+  const std::vector<Path> images = TRY(read_dir_sorted(TRY(platform::real_path(folder))));
+  ImageSequence sequence = TRY(inspect_image_sequence(images, sizes, cancel));
+  if (TRY(compute_image_folder_identity(folder)) != identity) return fail(material_changed_error());
+  sequence.projection.source_identity = identity;
+  return sequence;
+}
+
+}  // namespace torvane::media

@@ -1,0 +1,35 @@
+// Photos that together are one input: are they fit to be used, and what are they?
+#pragma once
+
+#include "media/image_sequence_info.h"
+#include "media/pictures/image_projection.h"
+#include "media/projection_detection.h"
+
+namespace torvane::media {
+
+struct ImageSequence {
+  std::vector<ImageProjectionInfo> images;  // in the order in which they are numbered
+  ImageSequenceInfo info;
+  ProjectionDetection projection;
+};
+
+enum class SequenceSizes {
+  kSame,  // COLMAP drops photos of another stored size when all are of one camera
+  kAny,
+};
+
+// Reads the headers only. Fewer than two images are refused.
+Result<ImageSequence> inspect_image_sequence(const std::vector<Path>& images, SequenceSizes sizes,
+                                             const CancelToken& cancel = {});
+
+// The same for pictures that were picked one by one, which may be of any sizes.
+Result<ImageSequence> inspect_image_set(const std::vector<Path>& images,
+                                        std::string source_identity,
+                                        const CancelToken& cancel = {});
+
+// The same for the pictures directly in a folder, with the folder's identity as that of the
+// projection. Fails with material_changed_error() when the folder changes meanwhile.
+Result<ImageSequence> analyze_image_folder(const Path& folder, SequenceSizes sizes,
+                                           const CancelToken& cancel = {});
+
+}  // namespace torvane::media

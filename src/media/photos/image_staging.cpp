@@ -1,0 +1,160 @@
+#include "media/photos/image_staging.h"
+
+#include "base/threads.h"
+#include "media/pictures/png_camera_metadata.h"
+#include "media/pictures/transparency.h"
+#include "media/working_files.h"
+#include "platform/files.h"
+
+namespace torvane::media {
+namespace {
+
+using Phase = StagingProgress::Phase;
+
+class Staging {
+ public:
+  Staging(const ImageSequence& sequence, const WorkingImages& target,
+          const StagingObserver& observer, const CancelToken& cancel)
+      : images_(sequence.images), target_(target), observer_(observer), cancel_(cancel) {
+    for (size_t i = 0; i < images_.size(); ++i)
+      (images_[i].has_alpha ? with_alpha_ : opaque_).push_back(i);
+  }
+
+  Result<VerifiedImages> run() {
+    TRY(platform::create_folders(target_.frames));
+    TRY(platform::create_folders(target_.colmap_images));
+    if (!with_alpha_.empty()) TRY(platform::create_folders(target_.masks));
+
+    TRY(link_photos());
+    const bool has_transparency = TRY(mask_photos_with_alpha());
+    if (has_transparency) {
+      TRY(mask_opaque_photos());
+    } else if (!target_.preparation_policy) {
+      for (const size_t i : with_alpha_) TRY(platform::remove_file(mask(i)));
+    }
+
+    TRY(cancel_.check());
+    report(0, images_.size(), 0.95, Phase::kVerifying);
+    const VerifiedImages verified =
+        TRY(match_saved_image_names(target_, images_.size(), has_transparency, cancel_));
+    report(images_.size(), images_.size(), 1, Phase::kVerifying);
+    return verified;
+  }
+
+ private:
+  Path mask(size_t i) const { return mask_path(target_.masks, names_[i]); }
+
+  Result<> link_photos() {
+    const double share = with_alpha_.empty() ? 0.9 : 0.35;
+    for (size_t i = 0; i < images_.size(); ++i) {
+      TRY(cancel_.check());
+      const ImageProjectionInfo& image = images_[i];
+      names_.push_back(TRY(prepared_frame_name(i, image.path, target_.prefix)));
+      const Path frame = target_.frames / names_[i];
+      if (auto placed = place_file(image.path, frame, cancel_); !placed)
+        return fail(placed.error().with_io_context("path=" + shown(image.path)));
+      // What COLMAP sees of a transparent photo is written with its mask.
+      if (!image.has_alpha || !target_.preparation_policy)
+        TRY(place_file(frame, target_.colmap_images / names_[i], cancel_));
+      report(i + 1, images_.size(), (i + 1) * share / images_.size(), Phase::kLinking);
+    }
+    return {};
+  }
+
+  // Whether there is something transparent in any of them.
+  Result<bool> mask_photos_with_alpha() {
+    std::atomic<bool> found = false;
+    std::atomic<uint64_t> done = 0;
+    const auto mask_photo = [&](size_t k) -> Result<> {
+      const size_t i = with_alpha_[k];
+      const Picture picture = TRY(decode(images_[i].path));
+      if (has_transparency(picture)) found = true;
+      if (target_.preparation_policy) TRY(write_flattened(i, picture));
+      TRY(write_mask(i, TRY(encode_png(alpha_mask(picture)))));
+      const uint64_t finished = ++done;
+      const double share = 0.5 * finished / with_alpha_.size();
+      report(finished, with_alpha_.size(), 0.35 + share, Phase::kAlphaMasks);
+      return {};
+    };
+    TRY(parallel_for(with_alpha_.size(), cancel_, mask_photo, kDecodingThreads));
+    return found;
+  }
+
+  Result<> mask_opaque_photos() {
+    // Neighbours of one size have one mask.
+    std::string encoded;
+    PictureSize size;
+    for (size_t k = 0; k < opaque_.size(); ++k) {
+      TRY(cancel_.check());
+      const size_t i = opaque_[k];
+      if (images_[i].stored_size != size) {
+        size = images_[i].stored_size;
+        encoded = TRY(encode_png(opaque_mask(size)));
+      }
+      TRY(write_mask(i, encoded));
+      const double share = 0.1 * (k + 1) / opaque_.size();
+      report(k + 1, opaque_.size(), std::min(0.85 + share, 0.95), Phase::kOpaqueMasks);
+    }
+    return {};
+  }
+
+  static Result<Picture> decode(const Path& path) {
+    const auto failure = [&](std::string_view what, const Error& error) {
+      return fail(fmt::format("{} {}：{}", what, shown(path), error.detail()));
+    };
+    const auto bytes = platform::read_file(path, kPictureMemoryLimit);
+    if (!bytes) return failure("无法读取图片", bytes.error());
+    auto picture = decode_png(*bytes);
+    if (!picture) return failure("图片解码失败", picture.error());
+    return picture;
+  }
+
+  Result<> write_flattened(size_t i, const Picture& picture) {
+    const std::vector<PngChunk> metadata =
+        TRY(read_png_camera_metadata(images_[i].path, picture.size, cancel_));
+    const Picture flat = TRY(flattened_over_black(picture, cancel_));
+    return write_working_file(target_.colmap_images / names_[i], TRY(encode_png(flat, metadata)));
+  }
+
+  Result<> write_mask(size_t i, std::string_view encoded) {
+    const Path path = mask(i);
+    if (auto written = write_working_file(path, encoded); !written)
+      return fail(
+          fmt::format("无法写入 COLMAP Mask {}：{}", shown(path), written.error().detail()));
+    return {};
+  }
+
+  void report(uint64_t done, uint64_t total, double fraction, Phase phase) {
+    const std::lock_guard lock(reporting_);
+    const int percent = static_cast<int>(fraction * 100);
+    // Less than before comes from a thread that was overtaken.
+    if (phase == last_phase_ && percent <= last_percent_ && done < total) return;
+    last_phase_ = phase;
+    last_percent_ = percent;
+    if (observer_)
+      observer_(
+          {.done = done, .total = total, .fraction = static_cast<float>(fraction), .phase = phase});
+  }
+
+  const std::vector<ImageProjectionInfo>& images_;
+  const WorkingImages& target_;
+  const StagingObserver& observer_;
+  const CancelToken& cancel_;
+  std::vector<size_t> with_alpha_, opaque_;  // positions in images_
+  std::vector<std::string> names_;           // of the prepared frames, as images_
+  std::mutex reporting_;
+  std::optional<Phase> last_phase_;
+  int last_percent_ = 0;
+};
+
+}  // namespace
+
+Result<VerifiedImages> stage_image_sequence(const ImageSequence& sequence,
+                                            const WorkingImages& target,
+                                            const StagingObserver& observer,
+                                            const CancelToken& cancel) {
+  TRY(check_preparation_policy(target.preparation_policy));
+  return Staging(sequence, target, observer, cancel).run();
+}
+
+}  // namespace torvane::media

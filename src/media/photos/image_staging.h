@@ -1,0 +1,32 @@
+// Photos become the working images of a run.
+#pragma once
+
+#include <functional>
+
+#include "media/photos/image_sequence.h"
+#include "media/working_images.h"
+
+namespace torvane::media {
+
+struct StagingProgress {
+  enum class Phase { kLinking, kAlphaMasks, kOpaqueMasks, kVerifying };
+  uint64_t done = 0;
+  uint64_t total = 0;
+  float fraction = 0;  // of the whole work
+  Phase phase = Phase::kLinking;
+};
+using StagingObserver = std::function<void(const StagingProgress&)>;
+
+// Numbers the pictures in their order and fills the three folders, making them where they are
+// missing. Photos are given a second name where the file system allows it; none is ever changed.
+// Masks are made when a photo has transparent parts, then for all.
+//
+// Every file with one of the new names is replaced. Others that begin with the prefix have to be
+// gone before, or the check at the end fails. The observer is called by one thread at a time, at
+// most once for each per cent and phase.
+Result<VerifiedImages> stage_image_sequence(const ImageSequence& sequence,
+                                            const WorkingImages& target,
+                                            const StagingObserver& observer = {},
+                                            const CancelToken& cancel = {});
+
+}  // namespace torvane::media

@@ -1,0 +1,216 @@
+#include "media/photos/panorama_images.h"
+
+#include "base/sha256.h"
+#include "base/text.h"
+#include "base/threads.h"
+#include "json/json.h"
+#include "media/input_identity.h"
+#include "media/photos/image_sequence.h"
+#include "media/pictures/jpeg_codec.h"
+#include "media/pictures/orientation.h"
+#include "media/pictures/picture_segments.h"
+#include "media/pictures/png_codec.h"
+#include "media/pictures/resize.h"
+#include "media/pictures/transparency.h"
+#include "media/work_folder.h"
+#include "platform/files.h"
+
+namespace torvane::media {
+namespace {
+
+std::unexpected<Error> unsupported() { return fail(unsupported_panorama_folder_error()); }
+
+std::string prepared_name(size_t index) { return fmt::format("{}{:010}.png", kFramePrefix, index); }
+
+// As RGBA, and before it is made smaller.
+Result<> check_decoded_size(uint64_t width, uint64_t height) {
+  if (width * height <= kPictureMemoryLimit / 4) return {};
+  return fail("全景图片超出处理预算，请减少图片数量或降低档位。");
+}
+
+// Every panorama becomes six faces later, whose number and pixels must still be countable.
+Result<> check_panorama_work_size(uint64_t count, const PanoramaCheckpoint& plan) {
+  constexpr uint64_t kMostImages = 715'827'883;
+  __extension__ using Wide = unsigned __int128;
+  const Wide pixels =
+      Wide{9} * plan.sfm_width * plan.sfm_height + Wide{36} * plan.face_size * plan.face_size;
+  if (count >= kMostImages || pixels * count > UINT64_MAX) return unsupported();
+  return {};
+}
+
+using Origins = std::map<std::string, OriginalImageIdentity>;
+
+// Of photos that were copied into a project.
+Result<Origins> read_origins(const Path& folder) {
+  constexpr uint64_t kLargest = 16 << 20;
+  const Path path = TRY(platform::absolute_path(folder)).parent_path() / "image-origins.json";
+  const auto status = platform::file_status(path);
+  if (!status && status.error().is_not_found()) return Origins();
+  if (TRY(status).size > kLargest) return unsupported();
+  return json::read<Origins>(TRY(platform::read_file(path, kLargest)));
+}
+
+Result<PanoramaCheckpoint> plan_images(const Path& folder, const ImageSequence& sequence,
+                                       Quality tier, bool use_source_resolution,
+                                       const CancelToken& cancel) {
+  if (!sequence.projection.supported_erp) return unsupported();
+  const auto& [images, info, projection] = sequence;
+  PanoramaCheckpoint plan = plan_panorama_sizes(info.width, tier, use_source_resolution);
+  TRY(check_panorama_work_size(images.size(), plan));
+  TRY(check_decoded_size(info.width, info.height));
+
+  const Origins origins = TRY(read_origins(folder));
+  std::vector<ImageSourceMapping>& sources = plan.image_sources.emplace();
+  Sha256 all;
+  for (const ImageProjectionInfo& image : images) {
+    TRY(cancel.check());
+    const uint8_t orientation = TRY(resolve_image_orientation(image));
+    if (turned(image.stored_size, orientation) != image.display_size()) return unsupported();
+    const std::string name = image.path.filename();
+    if (!is_utf8(name)) return unsupported();
+    const std::string sha256 = TRY(sha256_file(image.path, cancel));
+    all.add_text(name);
+    all.add(sha256);
+    all.add_number(orientation);
+    ImageSourceMapping source{.source_image_index = sources.size(),
+                              .source_name = name,
+                              .source_sha256 = sha256,
+                              .orientation = orientation,
+                              .prepared_name = prepared_name(sources.size())};
+    if (const auto origin = origins.find(name); origin != origins.end())
+      source.original = origin->second;
+    sources.push_back(std::move(source));
+  }
+  if (TRY(compute_image_folder_identity(folder)) != projection.source_identity)
+    return fail(material_changed_error());
+  plan.source_sha256 = all.hex();
+  return plan;
+}
+
+// A saved plan may be damaged.
+Result<> check_plan(const PanoramaCheckpoint& plan, const ImageSequence& sequence) {
+  if (!plan.image_sources || plan.sfm_width == 0 || plan.sfm_height != plan.sfm_width / 2 ||
+      plan.face_size == 0 || plan.face_size > plan.sfm_width / 4 ||
+      plan.image_sources->size() != sequence.images.size() || !sequence.projection.supported_erp)
+    return unsupported();
+  TRY(check_panorama_work_size(sequence.images.size(), plan));
+  TRY(check_decoded_size(plan.sfm_width, plan.sfm_height));
+  for (size_t i = 0; i < sequence.images.size(); ++i) {
+    const ImageSourceMapping& source = (*plan.image_sources)[i];
+    if (source.source_image_index != i || source.prepared_name != prepared_name(i))
+      return unsupported();
+  }
+  return {};
+}
+
+// The photo of the plan, as it is shown.
+Result<Picture> read_panorama(const ImageProjectionInfo& image, const ImageSourceMapping& source) {
+  const PictureSize size = image.display_size();
+  TRY(check_decoded_size(size.width, size.height));
+  if (image.path.filename() != source.source_name) return fail(material_changed_error());
+  if (TRY(resolve_image_orientation(image)) != source.orientation) return unsupported();
+  const std::string bytes = TRY(platform::read_file(image.path, kPictureMemoryLimit));
+  auto stored = bytes.starts_with('\x89') ? decode_png(bytes) : decode_jpeg(bytes);
+  if (!stored || turned(stored->size, source.orientation) != size) return unsupported();
+  if (sha256_text(bytes) != source.source_sha256) return fail(material_changed_error());
+  return upright(*std::move(stored), source.orientation);
+}
+
+// Gives whether something is transparent.
+Result<bool> write_panorama(const Picture& panorama, const std::string& name,
+                            const WorkingImages& target) {
+  const Path frame = target.frames / name;
+  TRY(platform::write_new_file(mask_path(target.masks, frame),
+                               TRY(encode_png(alpha_mask(panorama)))));
+  TRY(platform::write_new_file(frame, TRY(encode_png(panorama))));
+  TRY(platform::link_or_copy_new(frame, target.colmap_images / name));
+  return has_transparency(panorama);
+}
+
+}  // namespace
+
+PanoramaCheckpoint plan_panorama_sizes(uint32_t width, Quality tier, bool use_source_resolution) {
+  constexpr uint32_t kWidths[] = {2048, 3072, 4096};
+  PanoramaCheckpoint plan{.sfm_width = width, .field_of_view_degrees = 92};
+  if (tier != Quality::kHigh || !use_source_resolution)
+    plan.sfm_width = std::min(width, kWidths[static_cast<size_t>(tier)]) / 4 * 4;
+  plan.sfm_height = plan.sfm_width / 2;
+  plan.face_size = plan.sfm_width / 4;
+  return plan;
+}
+
+Result<PanoramaCheckpoint> prepare_panorama_image_folder(const Path& folder, Quality tier,
+                                                         bool use_source_resolution,
+                                                         const CancelToken& cancel) {
+  const auto sequence = TRY(analyze_image_folder(folder, SequenceSizes::kAny, cancel));
+  return plan_images(folder, sequence, tier, use_source_resolution, cancel);
+}
+
+Result<std::optional<PanoramaCheckpoint>> panorama_folder_job(const Path& folder,
+                                                              VideoProjection choice, Quality tier,
+                                                              bool use_source_resolution,
+                                                              const CancelToken& cancel) {
+  const auto sequence = TRY(analyze_image_folder(folder, SequenceSizes::kAny, cancel));
+  if (choice == VideoProjection::kAuto && sequence.projection.requires_choice) {
+    return fail(
+        "无法判断图片类型。请选择普通图片或全景图片。"
+        "当前不支持双鱼眼、双目、VR180、裁切全景和厂商私有原片。");
+  }
+  if (choice != VideoProjection::kEquirectangular &&
+      TRY(resolve_input_projection_choice(choice, sequence.projection)) ==
+          VideoProjection::kPerspective)
+    return std::nullopt;
+  return plan_images(folder, sequence, tier, use_source_resolution, cancel);
+}
+
+Result<PreparedPanoramas> replay_panorama_checkpoint(const Path& folder,
+                                                     const PanoramaCheckpoint& checkpoint,
+                                                     const WorkingImages& target,
+                                                     process::RunContext& run) {
+  const auto sequence = TRY(analyze_image_folder(folder, SequenceSizes::kAny, run.cancel));
+  TRY(check_plan(checkpoint, sequence));
+  const size_t count = sequence.images.size();
+  run.report({.stage = PipelineStage::kPlanningFrames,
+              .fraction = 1.0f,
+              .message = fmt::format("将处理全部 {} 张图片", count)});
+  const auto report = [&](size_t done) {
+    run.report({.stage = PipelineStage::kExtractingFrames,
+                .fraction = static_cast<float>(done) / count,
+                .message = fmt::format("正在准备全景图片 {}/{}", done, count),
+                .current = done,
+                .total = count,
+                .unit = "images"});
+  };
+  report(0);
+
+  const WorkFolder work = TRY(WorkFolder::make(target, OldImages::kReplace));
+  const WorkingImages& images = work.images();
+  for (const Path* made : {&images.frames, &images.colmap_images, &images.masks})
+    TRY(platform::create_folders(*made));
+  const PictureSize size = {.width = checkpoint.sfm_width, .height = checkpoint.sfm_height};
+  std::mutex reporting;
+  size_t done = 0;
+  bool has_alpha = false;
+  const auto prepare = [&](size_t i) -> Result<> {
+    const ImageSourceMapping& source = (*checkpoint.image_sources)[i];
+    const Picture panorama = TRY(read_panorama(sequence.images[i], source));
+    const bool transparent = TRY(write_panorama(as_rgba(TRY(resized(panorama, size, run.cancel))),
+                                                source.prepared_name, images));
+    const std::lock_guard lock(reporting);
+    has_alpha |= transparent;
+    report(++done);
+    return {};
+  };
+  TRY(parallel_for(count, run.cancel, prepare, kDecodingThreads));
+
+  if (TRY(compute_image_folder_identity(folder)) != sequence.projection.source_identity)
+    return fail(material_changed_error());
+  TRY(match_saved_image_names(images, count, has_alpha, run.cancel));
+  TRY(work.install());
+  return PreparedPanoramas{.source = sequence.info,
+                           .image_count = count,
+                           .mask_count = has_alpha ? count : 0,
+                           .has_alpha = has_alpha};
+}
+
+}  // namespace torvane::media

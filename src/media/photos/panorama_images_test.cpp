@@ -1,0 +1,163 @@
+#include "media/photos/panorama_images.h"
+
+#include <gtest/gtest.h>
+
+#include "media/input_identity.h"
+#include "media/pictures/jpeg_codec.h"
+#include "media/pictures/orientation.h"
+#include "media/pictures/picture_fixtures.h"
+#include "media/pictures/picture_segments.h"
+#include "media/pictures/png_codec.h"
+#include "platform/files.h"
+
+namespace torvane::media {
+namespace {
+
+using namespace fixtures;
+
+TEST(Orientation, EveryPhotoIsTurnedAsItIsShown) {
+  const Picture stored = {
+      .size = {.width = 3, .height = 2}, .channels = 1, .samples = {1, 2, 3, 4, 5, 6}};
+  const std::vector<uint8_t> shown[] = {{1, 2, 3, 4, 5, 6}, {3, 2, 1, 6, 5, 4}, {6, 5, 4, 3, 2, 1},
+                                        {4, 5, 6, 1, 2, 3}, {1, 4, 2, 5, 3, 6}, {4, 1, 5, 2, 6, 3},
+                                        {6, 3, 5, 2, 4, 1}, {3, 6, 2, 5, 1, 4}};
+  for (uint8_t orientation = 1; orientation <= 8; ++orientation) {
+    const Picture picture = upright(stored, orientation);
+    EXPECT_EQ(picture.size, turned(stored.size, orientation)) << +orientation;
+    EXPECT_EQ(picture.samples, shown[orientation - 1]) << +orientation;
+  }
+}
+
+TEST(JpegCodec, RefusesWhatIsNotWhole) {
+  const std::string bytes = jpeg({.width = 64, .height = 32});
+  const auto picture = decode_jpeg(bytes);
+  ASSERT_TRUE(picture);
+  EXPECT_EQ(picture->samples, std::vector<uint8_t>(64 * 32 * 3, 0x60));
+  EXPECT_FALSE(decode_jpeg(std::string_view(bytes).substr(0, bytes.size() - 20)));
+  EXPECT_FALSE(decode_jpeg("\xFF\xD8"));
+  EXPECT_FALSE(decode_jpeg(jpeg({.width = 64, .height = 32}, {}, 4)));
+}
+
+TEST(PanoramaSizes, GoByTheTier) {
+  struct Case {
+    uint32_t width;
+    Quality tier;
+    bool full;
+    uint32_t sfm_width, sfm_height, face_size;
+  };
+  for (const Case& c :
+       std::initializer_list<Case>{{6000, Quality::kBalanced, false, 3072, 1536, 768},
+                                   {1998, Quality::kFast, false, 1996, 998, 499},
+                                   {8190, Quality::kHigh, false, 4096, 2048, 1024},
+                                   {8190, Quality::kHigh, true, 8190, 4095, 2047},
+                                   {6000, Quality::kFast, true, 2048, 1024, 512}}) {
+    const PanoramaCheckpoint plan = plan_panorama_sizes(c.width, c.tier, c.full);
+    EXPECT_EQ(plan.sfm_width, c.sfm_width);
+    EXPECT_EQ(plan.sfm_height, c.sfm_height);
+    EXPECT_EQ(plan.face_size, c.face_size);
+  }
+}
+
+class PanoramaImages : public testing::Test {
+ protected:
+  PanoramaImages() {
+    platform::create_folders(photos).value();
+    write("a.jpg", jpeg({.width = 128, .height = 64}, xmp_segment(xmp(full_panorama(128, 64)))));
+    // Stored on its side.
+    write("b.png", png({.width = 64, .height = 128}, chunk("eXIf", orientation(6)), '\x20'));
+  }
+  void write(const char* name, std::string_view bytes) {
+    platform::remove_file(photos / name).value();
+    platform::write_new_file(photos / name, bytes).value();
+  }
+  Result<PreparedPanoramas> replay(const PanoramaCheckpoint& checkpoint) {
+    return replay_panorama_checkpoint(photos, checkpoint, target, run);
+  }
+
+  platform::TemporaryFolder folder;
+  Path photos = folder.path() / "source/images";
+  WorkingImages target = {.frames = folder.path() / "work/frames",
+                          .colmap_images = folder.path() / "work/colmap_frames",
+                          .masks = folder.path() / "work/masks"};
+  process::RunContext run;
+};
+
+TEST_F(PanoramaImages, AreMadeUprightInTheirSize) {
+  platform::write_new_file(folder.path() / "source/image-origins.json",
+                           R"({"b.png": {"path": "/b.png", "size": 3, "modified_nanos": "4"}})")
+      .value();
+  const auto plan = prepare_panorama_image_folder(photos, Quality::kFast, false, {});
+  ASSERT_TRUE(plan) << plan.error().text();
+  ASSERT_EQ(plan->image_sources->size(), 2u);
+  const ImageSourceMapping& second = plan->image_sources->back();
+  EXPECT_EQ(second.prepared_name, "frame_0000000001.png");
+  EXPECT_EQ(second.orientation, 6);
+  EXPECT_EQ(second.original->path, "/b.png");
+  EXPECT_FALSE(plan->image_sources->front().original);
+
+  // What an earlier run has left goes.
+  platform::create_folders(target.frames).value();
+  platform::write_new_file(target.frames / "frame_0000000007.png", "old").value();
+  const auto prepared = replay(*plan);
+  ASSERT_TRUE(prepared) << prepared.error().text();
+  EXPECT_EQ(prepared->image_count, 2u);
+  EXPECT_EQ(prepared->mask_count, 0u);
+  EXPECT_EQ(platform::list_folder(target.frames)->size(), 2u);
+  EXPECT_EQ(platform::list_folder(target.masks)->size(), 2u);
+  const auto frame = read_png(target.colmap_images / "frame_0000000001.png");
+  EXPECT_EQ(frame->size, (PictureSize{.width = 128, .height = 64}));
+  EXPECT_EQ(frame->channels, 4);
+  EXPECT_EQ(platform::list_folder(folder.path() / "work")->size(), 3u);
+}
+
+TEST_F(PanoramaImages, WithTransparentPartsHaveMasks) {
+  std::string row;
+  for (int x = 0; x < 128; ++x) row += std::string("\x10\x20\x30", 3) + (x < 64 ? '\xFF' : '\0');
+  write("b.png", png({.width = 128, .height = 64}, 8, 6, row));
+  const auto prepared =
+      replay(prepare_panorama_image_folder(photos, Quality::kFast, false, {}).value());
+  ASSERT_TRUE(prepared) << prepared.error().text();
+  EXPECT_EQ(prepared->mask_count, 2u);
+  const auto mask = read_png(target.masks / "frame_0000000001.png.png");
+  EXPECT_EQ(mask->samples[0], 255);
+  EXPECT_EQ(mask->samples[127], 0);
+}
+
+TEST_F(PanoramaImages, ThatHaveChangedAreNotMade) {
+  const auto plan = prepare_panorama_image_folder(photos, Quality::kFast, false, {}).value();
+  const std::string before = *platform::read_file(photos / "b.png");
+
+  write("b.png", png({.width = 64, .height = 128}, chunk("eXIf", orientation(6)), '\x21'));
+  EXPECT_EQ(replay(plan).error().text(), material_changed_error().text());
+  write("b.png", png({.width = 64, .height = 128}, chunk("eXIf", orientation(8)), '\x20'));
+  EXPECT_EQ(replay(plan).error().text(), unsupported_panorama_folder_error().text());
+  write("b.png", png({.width = 64, .height = 128},
+                     chunk("eXIf", orientation(6)) + chunk("eXIf", orientation(8)), '\x20'));
+  EXPECT_EQ(replay(plan).error().text(), unsupported_panorama_folder_error().text());
+  write("b.png", before);
+  PanoramaCheckpoint damaged = plan;
+  damaged.sfm_width = 0xFFFFFFF0;
+  damaged.sfm_height = damaged.sfm_width / 2;
+  EXPECT_FALSE(replay(damaged));
+  EXPECT_FALSE(platform::path_exists(target.frames));
+
+  run.cancel.cancel();
+  EXPECT_TRUE(replay(plan).error().is_cancelled());
+}
+
+TEST_F(PanoramaImages, AreToldFromOrdinaryPhotos) {
+  const auto job = [&](VideoProjection choice) {
+    return panorama_folder_job(photos, choice, Quality::kFast, false, {});
+  };
+  // Only one of the two says that it is a panorama.
+  EXPECT_TRUE(job(VideoProjection::kAuto).error().text().contains("无法判断图片类型"));
+  EXPECT_FALSE(job(VideoProjection::kPerspective).value());
+  EXPECT_TRUE(job(VideoProjection::kEquirectangular).value());
+  write("b.png", png({.width = 100, .height = 64}));
+  EXPECT_FALSE(job(VideoProjection::kAuto).value());
+  EXPECT_EQ(job(VideoProjection::kEquirectangular).error().text(),
+            unsupported_panorama_folder_error().text());
+}
+
+}  // namespace
+}  // namespace torvane::media

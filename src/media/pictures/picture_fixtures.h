@@ -1,0 +1,163 @@
+// Small pictures for tests, made byte by byte so that every part can be wrong.
+#pragma once
+
+#include <zlib.h>
+
+#include <jpeglib.h>
+#include <cstdio>
+
+#include "media/pictures/picture_header.h"
+#include "platform/temporary_folder.h"
+
+namespace torvane::media::fixtures {
+
+inline std::string big_endian(uint64_t value, int bytes) {
+  std::string text;
+  while (bytes-- > 0) text += static_cast<char>(value >> (8 * bytes));
+  return text;
+}
+
+// ---- EXIF
+
+struct Tag {
+  uint16_t tag, type;
+  uint32_t count;
+  std::string value;  // big-endian
+};
+inline Tag short_tag(uint16_t tag, uint16_t value) { return {tag, 3, 1, big_endian(value, 2)}; }
+inline Tag byte_tag(uint16_t tag, uint8_t value) { return {tag, 1, 1, big_endian(value, 1)}; }
+inline Tag text_tag(uint16_t tag, std::string text) {
+  text += '\0';
+  return {tag, 2, static_cast<uint32_t>(text.size()), text};
+}
+inline Tag rational_tag(uint16_t tag, std::vector<std::pair<uint32_t, uint32_t>> values) {
+  std::string bytes;
+  for (const auto& [above, below] : values) bytes += big_endian(above, 4) + big_endian(below, 4);
+  return {tag, 5, static_cast<uint32_t>(values.size()), bytes};
+}
+
+// One directory that begins at the offset.
+inline std::string directory(uint32_t offset, const std::vector<Tag>& tags) {
+  std::string entries = big_endian(tags.size(), 2), values;
+  const uint32_t values_begin = offset + 2 + 12 * tags.size() + 4;
+  for (const Tag& tag : tags) {
+    entries += big_endian(tag.tag, 2) + big_endian(tag.type, 2) + big_endian(tag.count, 4);
+    if (tag.value.size() <= 4) {
+      entries += tag.value + std::string(4 - tag.value.size(), '\0');
+    } else {
+      entries += big_endian(values_begin + values.size(), 4);
+      values += tag.value;
+    }
+  }
+  return entries + big_endian(0, 4) + values;
+}
+
+inline std::string exif(const std::vector<Tag>& tags, const std::vector<Tag>& gps = {}) {
+  std::vector<Tag> first = tags;
+  uint32_t gps_begin = 0;
+  if (!gps.empty()) {
+    first.push_back({0x8825, 4, 1, big_endian(0, 4)});
+    gps_begin = 8 + directory(8, first).size();
+    first.back().value = big_endian(gps_begin, 4);
+  }
+  std::string block = std::string("MM\0\x2A", 4) + big_endian(8, 4) + directory(8, first);
+  if (!gps.empty()) block += directory(gps_begin, gps);
+  return block;
+}
+inline std::string orientation(uint16_t value) { return exif({short_tag(0x112, value)}); }
+
+// ---- XMP
+
+inline std::string xmp(std::string_view attributes) {
+  return fmt::format(
+      "<?xpacket begin='' id='W5M0MpCehiHzreSzNTczkc9d'?><x:xmpmeta xmlns:x='adobe:ns:meta/'>"
+      "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
+      "xmlns:GPano='http://ns.google.com/photos/1.0/panorama/' "
+      "xmlns:exif='http://ns.adobe.com/exif/1.0/' {}/></rdf:RDF></x:xmpmeta><?xpacket end='w'?>",
+      attributes);
+}
+inline std::string full_panorama(uint32_t width, uint32_t height, std::string_view left = "0",
+                                 std::string_view projection = "equirectangular") {
+  return fmt::format(
+      "GPano:ProjectionType='{3}' GPano:CroppedAreaLeftPixels='{2}' GPano:CroppedAreaTopPixels='0' "
+      "GPano:CroppedAreaImageWidthPixels='{0}' GPano:CroppedAreaImageHeightPixels='{1}' "
+      "GPano:FullPanoWidthPixels='{0}' GPano:FullPanoHeightPixels='{1}'",
+      width, height, left, projection);
+}
+
+// ---- JPEG
+
+inline std::string segment(uint8_t marker, std::string_view data) {
+  return std::string("\xFF") + static_cast<char>(marker) + big_endian(data.size() + 2, 2) +
+         std::string(data);
+}
+inline std::string exif_segment(std::string_view block) {
+  return segment(0xE1, std::string("Exif\0\0", 6) + std::string(block));
+}
+inline std::string xmp_segment(std::string_view packet) {
+  return segment(0xE1, std::string("http://ns.adobe.com/xap/1.0/\0", 29) + std::string(packet));
+}
+
+// A real picture with more segments behind its first two bytes. Four components are CMYK.
+inline std::string jpeg(PictureSize size, std::string_view segments = {}, int components = 3) {
+  jpeg_error_mgr errors;
+  jpeg_compress_struct compress;
+  compress.err = jpeg_std_error(&errors);
+  jpeg_create_compress(&compress);
+  unsigned char* bytes = nullptr;
+  unsigned long count = 0;
+  jpeg_mem_dest(&compress, &bytes, &count);
+  compress.image_width = size.width;
+  compress.image_height = size.height;
+  compress.input_components = components;
+  compress.in_color_space = components == 4 ? JCS_CMYK : components == 1 ? JCS_GRAYSCALE : JCS_RGB;
+  jpeg_set_defaults(&compress);
+  jpeg_start_compress(&compress, TRUE);
+  std::vector<JSAMPLE> row(size_t{size.width} * components, 0x60);
+  JSAMPROW rows[] = {row.data()};
+  while (compress.next_scanline < size.height) jpeg_write_scanlines(&compress, rows, 1);
+  jpeg_finish_compress(&compress);
+  jpeg_destroy_compress(&compress);
+  std::string picture(reinterpret_cast<char*>(bytes), count);
+  free(bytes);
+  return picture.insert(2, segments);
+}
+
+// ---- PNG
+
+inline std::string chunk(std::string_view type, std::string_view data) {
+  const std::string body = std::string(type) + std::string(data);
+  const auto checksum = crc32_z(0, reinterpret_cast<const Bytef*>(body.data()), body.size());
+  return big_endian(data.size(), 4) + body + big_endian(checksum, 4);
+}
+inline std::string deflated(std::string_view data) {
+  std::string packed(compressBound(data.size()), '\0');
+  uLongf size = packed.size();
+  compress(reinterpret_cast<Bytef*>(packed.data()), &size,
+           reinterpret_cast<const Bytef*>(data.data()), data.size());
+  packed.resize(size);
+  return packed;
+}
+inline std::string xmp_chunk(std::string_view packet, bool compressed = false) {
+  return chunk("iTXt", std::string("XML:com.adobe.xmp\0", 18) + (compressed ? '\1' : '\0') +
+                           std::string(3, '\0') +
+                           (compressed ? deflated(packet) : std::string(packet)));
+}
+
+// One colour type and depth; `row` is one row's packed samples. The chunks come before the pixels.
+inline std::string png(PictureSize size, int depth, int colour_type, std::string_view row,
+                       std::string_view chunks = {}) {
+  std::string rows;
+  for (uint32_t y = 0; y < size.height; ++y) rows += '\0' + std::string(row);
+  return "\x89PNG\r\n\x1a\n" +
+         chunk("IHDR", big_endian(size.width, 4) + big_endian(size.height, 4) +
+                           static_cast<char>(depth) + static_cast<char>(colour_type) +
+                           std::string(3, '\0')) +
+         std::string(chunks) + chunk("IDAT", deflated(rows)) + chunk("IEND", "");
+}
+// RGB with 8 bits and a colour of its own.
+inline std::string png(PictureSize size, std::string_view chunks = {}, char shade = 0x60) {
+  return png(size, 8, 2, std::string(size_t{size.width} * 3, shade), chunks);
+}
+
+}  // namespace torvane::media::fixtures

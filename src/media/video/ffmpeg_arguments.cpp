@@ -1,0 +1,72 @@
+#include "media/video/ffmpeg_arguments.h"
+
+#include "media/video/frame_selection.h"
+#include "media/video/frame_statistics.h"
+
+namespace torvane::media {
+namespace {
+
+using Arguments = std::vector<std::string>;
+
+Arguments operator+(Arguments a, const Arguments& b) {
+  a.insert(a.end(), b.begin(), b.end());
+  return a;
+}
+
+Arguments head(const Path& video) {
+  return {"-hide_banner", "-nostdin", "-nostats", "-y", "-i", video.native()};
+}
+
+// ffmpeg writes numbers for % in a file's whole path.
+std::string numbered(const Path& folder, std::string_view name) {
+  std::string pattern;
+  for (char c : folder.native()) pattern += c == '%' ? std::string("%%") : std::string(1, c);
+  return pattern + "/" + std::string(name);
+}
+
+Arguments png_output(std::string_view stream, std::string_view pixel_format) {
+  return {"-map", std::string(stream), "-c:v", "png", "-pix_fmt", std::string(pixel_format)};
+}
+
+Arguments statistics(const Path& file) {
+  return {"-fps_mode",   "passthrough",        "-stats_enc_pre",
+          file.native(), "-stats_enc_pre_fmt", kFrameStatisticsFormat};
+}
+
+// The stream that ffprobe has looked at. By itself ffmpeg would take the one with most pixels.
+const Arguments kFirstVideo = {"-map", "0:v:0"};
+const Arguments kFromOne = {"-start_number", "1"};
+const Arguments kProgress = {"-progress", "pipe:1"};
+
+}  // namespace
+
+Arguments build_exact_extraction_args(const Path& video, const ExtractionFiles& files, bool alpha) {
+  if (!alpha) {
+    return head(video) + kFirstVideo + Arguments{"-filter_script:v", files.script.native()} +
+           statistics(files.frame_statistics) + Arguments{"-q:v", "2"} + kFromOne +
+           Arguments{numbered(files.frames, "frame_%06d.jpg")} + kProgress;
+  }
+  return head(video) + Arguments{"-filter_complex_script", files.script.native()} +
+         png_output("[rgba]", "rgba") + statistics(files.frame_statistics) + kFromOne +
+         Arguments{numbered(files.frames, "frame_%06d.png")} + png_output("[mask]", "gray") +
+         statistics(files.mask_statistics) + kFromOne +
+         Arguments{numbered(files.masks, "frame_%06d.png.png")} + kProgress;
+}
+
+Arguments build_ffmpeg_extract_args(const Path& video, const ExtractionFiles& files, double fps,
+                                    bool alpha, const std::optional<PictureSize>& size) {
+  const std::string scale =
+      size ? fmt::format("scale={}:{}:flags=lanczos", size->width, size->height)
+           : "scale='min(1920,iw)':'min(1920,ih)':force_original_aspect_ratio=decrease";
+  const std::string filter = fmt::format("fps={:.8f},{}", fps, scale);
+  if (!alpha) {
+    return head(video) + kFirstVideo + Arguments{"-vf", filter, "-q:v", "2"} + kFromOne +
+           Arguments{numbered(files.frames, "frame_%06d.jpg")} + kProgress;
+  }
+  return head(video) + Arguments{"-filter_complex", fmt::format("[0:v]{}{}", filter, kAlphaSplit)} +
+         png_output("[rgba]", "rgba") + kFromOne +
+         Arguments{numbered(files.frames, "frame_%06d.png")} + png_output("[mask]", "gray") +
+         kFromOne + Arguments{numbered(files.masks, "frame_%06d.png.png")} + kProgress;
+}
+
+}  // namespace torvane::media

@@ -1,0 +1,26 @@
+// ffmpeg's command lines for writing frames.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "media/video/frame_extraction.h"
+
+namespace torvane::media {
+
+// Where one run of ffmpeg writes.
+struct ExtractionFiles {
+  Path frames;
+  Path masks;
+  Path script;
+  Path frame_statistics;
+  Path mask_statistics;
+};
+
+std::vector<std::string> build_exact_extraction_args(const Path& video,
+                                                     const ExtractionFiles& files, bool alpha);
+std::vector<std::string> build_ffmpeg_extract_args(const Path& video, const ExtractionFiles& files,
+                                                   double fps, bool alpha,
+                                                   const std::optional<PictureSize>& size);
+
+}  // namespace torvane::media

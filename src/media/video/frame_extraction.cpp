@@ -1,0 +1,177 @@
+#include "media/video/frame_extraction.h"
+
+#include "media/video/ffmpeg_arguments.h"
+#include "media/video/frame_map.h"
+#include "media/video/frame_selection.h"
+#include "media/video/frame_statistics.h"
+#include "media/work_folder.h"
+#include "platform/files.h"
+#include "process/engine_process.h"
+
+namespace torvane::media {
+namespace {
+
+constexpr size_t kOutputTail = 1 << 16;
+
+// What ffmpeg is given to fill.
+Result<ExtractionFiles> extraction_files(const WorkFolder& work, bool alpha) {
+  TRY(platform::create_folders(work.images().frames));
+  if (alpha) TRY(platform::create_folders(work.images().masks));
+  return ExtractionFiles{.frames = work.images().frames,
+                         .masks = work.images().masks,
+                         .script = work.root() / "selection.ffscript",
+                         .frame_statistics = work.root() / "frames.stats",
+                         .mask_statistics = work.root() / "masks.stats"};
+}
+
+Result<FrameExtraction> with_absolute_video(FrameExtraction extraction) {
+  if (!platform::is_file(extraction.video)) return fail(Error::unsupported_path(extraction.video));
+  extraction.video = TRY(platform::absolute_path(extraction.video));
+  return extraction;
+}
+
+Result<process::EngineProcessOutput> run_ffmpeg(const engines::EnginePaths& engines,
+                                                const FrameExtraction& extraction,
+                                                const WorkFolder& work,
+                                                std::vector<std::string> arguments, uint64_t total,
+                                                process::RunContext& run) {
+  const auto observe = [&](const process::ProcessEvent& event) {
+    const auto* line = std::get_if<process::OutputLine>(&event);
+    if (!line || line->stream != platform::Stream::kOutput) return;
+    if (const auto frame = progress_value(line->line, "frame"))
+      run.report({.current = *frame, .total = total, .unit = "frames"});
+  };
+  return process::run_engine_process({.executable = engines.ffmpeg,
+                                      .arguments = std::move(arguments),
+                                      .working_directory = work.parent(),
+                                      .log_path = extraction.log_path,
+                                      .output_tail_limit = kOutputTail,
+                                      .observer = observe},
+                                     run);
+}
+
+// What ffmpeg said last, on a line of its own.
+std::string failure_detail(const process::EngineProcessOutput& output) {
+  const std::string tail = process_output_tail(output);
+  return tail.empty() ? "" : "\n" + tail;
+}
+
+Path map_path(const WorkFolder& work) { return work.parent() / "frame-extraction-map.json"; }
+
+void append_engine_log_line(const std::optional<Path>& log_path, std::string_view text) {
+  if (!log_path) return;
+  if (const auto log = platform::File::append(*log_path))
+    (void)log->write(fmt::format("\n[Torvane] {}\n", text));
+}
+
+// Compares what ffmpeg says it has written with the plan, and keeps the comparison.
+Result<ExtractionOutcome> prove_frames(const FrameExtraction& extraction, const WorkFolder& work,
+                                       const ExtractionFiles& files, std::vector<PlannedFrame> plan,
+                                       std::string_view progress) {
+  const size_t planned_count = plan.size();
+  ExtractionOutcome outcome{.planned = std::move(plan),
+                            .alpha = extraction.alpha,
+                            .drop_frames = progress_value(progress, "drop_frames")};
+  outcome.image_count =
+      TRY(list_files_with_extension(files.frames, extraction.alpha ? ".png" : ".jpg")).size();
+  if (extraction.alpha)
+    outcome.mask_count = TRY(list_files_with_extension(files.masks, ".png")).size();
+
+  std::optional<std::string> error;
+  if (auto frames = parse_frame_statistics(files.frame_statistics, planned_count)) {
+    outcome.frames = *std::move(frames);
+  } else {
+    error = "FFmpeg exact frame statistics are unavailable: " + frames.error().detail();
+  }
+  if (extraction.alpha && !error) {
+    if (auto masks = parse_frame_statistics(files.mask_statistics, planned_count)) {
+      outcome.masks = *std::move(masks);
+    } else {
+      error = "FFmpeg alpha-mask frame statistics are unavailable: " + masks.error().detail();
+    }
+  }
+
+  if (extraction.may_end_early && !outcome.frames.empty())
+    outcome.planned.resize(std::min(outcome.planned.size(), outcome.frames.size()));
+  const FrameMappingCheck check = error ? FrameMappingCheck() : evaluate_frame_mapping(outcome);
+  const std::string summary = error ? *error : frame_mapping_summary(outcome, check);
+  if (!check.mapping_valid) error = summary;
+  write_frame_extraction_map(map_path(work), outcome, check, error);
+  append_engine_log_line(extraction.log_path, summary);
+  if (error) return fail(*error);
+  return outcome;
+}
+
+// ffmpeg numbers its pictures in the order of its account; each gets the number of its frame.
+Result<> name_by_source_frame(const Path& folder, std::string_view ending,
+                              const std::vector<FrameStatisticsRecord>& records) {
+  for (size_t i = 0; i < records.size(); ++i) {
+    const std::string written = fmt::format("{}{:06}{}", kFramePrefix, i + 1, ending);
+    const std::string name =
+        fmt::format("{}{:010}{}", kFramePrefix, records[i].source_frame_index, ending);
+    TRY(platform::rename_replacing(folder / written, folder / name));
+  }
+  return {};
+}
+
+// The pictures, with their COLMAP images, go to where they are wanted.
+Result<ExtractedFrames> deliver(const WorkFolder& work, bool alpha, const CancelToken& cancel) {
+  const WorkingImages& images = work.images();
+  TRY(link_or_copy_images(images.frames, images.colmap_images, cancel));
+  const ExtractedFrames extracted = TRY(verify_extracted_frames(images, alpha, cancel));
+  TRY(work.install());
+  return extracted;
+}
+
+}  // namespace
+
+Result<ExtractedFrames> extract_frames(const engines::EnginePaths& engines,
+                                       const FrameExtraction& request,
+                                       const std::vector<PlannedFrame>& plan,
+                                       process::RunContext& run) {
+  const FrameExtraction extraction = TRY(with_absolute_video(request));
+  const std::vector<PlannedFrame> sorted = TRY(validate_exact_plan(plan));
+  const WorkFolder work = TRY(WorkFolder::make(extraction.target));
+  const ExtractionFiles files = TRY(extraction_files(work, extraction.alpha));
+  (void)platform::remove_file(map_path(work));  // an older one would tell of other frames
+  TRY(platform::write_new_file(
+      files.script,
+      build_selection_script(build_select_expression(sorted), extraction.alpha, extraction.size)));
+
+  const auto output = TRY(run_ffmpeg(
+      engines, extraction, work,
+      build_exact_extraction_args(extraction.video, files, extraction.alpha), sorted.size(), run));
+  if (!output.success()) {
+    const auto code = output.termination.exit_code;
+    return fail(fmt::format("FFmpeg failed to extract the Quality v2 frame list, exit code {}{}",
+                            code ? fmt::format("Some({})", *code) : "None",
+                            failure_detail(output)));
+  }
+
+  const ExtractionOutcome outcome =
+      TRY(prove_frames(extraction, work, files, sorted, output.standard_output));
+  TRY(name_by_source_frame(files.frames, extraction.alpha ? ".png" : ".jpg", outcome.frames));
+  if (extraction.alpha) TRY(name_by_source_frame(files.masks, ".png.png", outcome.frames));
+  return deliver(work, extraction.alpha, run.cancel);
+}
+
+Result<ExtractedFrames> extract_frames_at_rate(const engines::EnginePaths& engines,
+                                               const FrameExtraction& request,
+                                               const FramePlan& plan, process::RunContext& run) {
+  const FrameExtraction extraction = TRY(with_absolute_video(request));
+  const WorkFolder work = TRY(WorkFolder::make(extraction.target));
+  const ExtractionFiles files = TRY(extraction_files(work, extraction.alpha));
+  const auto output =
+      TRY(run_ffmpeg(engines, extraction, work,
+                     build_ffmpeg_extract_args(extraction.video, files, plan.sampling_fps,
+                                               extraction.alpha, extraction.size),
+                     plan.estimated_frames, run));
+  if (!output.success()) {
+    return fail(fmt::format("FFmpeg {}失败，退出码 {}{}",
+                            extraction.alpha ? "透明画面或 Alpha Mask 提取" : "画面提取",
+                            output.termination.exit_code_text(), failure_detail(output)));
+  }
+  return deliver(work, extraction.alpha, run.cancel);
+}
+
+}  // namespace torvane::media

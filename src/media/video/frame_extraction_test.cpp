@@ -1,0 +1,405 @@
+#include "media/video/frame_extraction.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/text.h"
+#include "engines/ffprobe.h"
+#include "json/json.h"
+#include "media/video/ffmpeg_arguments.h"
+#include "media/video/frame_map.h"
+#include "media/video/frame_selection.h"
+#include "media/video/frame_statistics.h"
+#include "media/video/frame_times.h"
+#include "media/video/video_preparation.h"
+#include "media/video/video_projection.h"
+#include "platform/temporary_folder.h"
+#include "process/engine_process.h"
+
+namespace torvane::media {
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+std::vector<PlannedFrame> plan_of(const std::vector<uint64_t>& indices) {
+  std::vector<PlannedFrame> plan;
+  for (uint64_t index : indices) plan.push_back({index, 0});
+  return plan;
+}
+
+TEST(FrameSelection, AsksForEachFrameOnce) {
+  EXPECT_EQ(build_select_expression(plan_of({9, 3, 7})),
+            "if(eq(n\\,7)\\,1\\,if(lt(n\\,7)\\,eq(n\\,3)\\,eq(n\\,9)))");
+  EXPECT_EQ(build_selection_script("0", false, PictureSize{1600, 900}),
+            "select='0',scale=1600:900:flags=lanczos");
+  const std::pair<std::vector<PlannedFrame>, std::string> refused[] = {
+      {{}, "did not select any"}, {plan_of({1, 2, 1}), "duplicate"}, {{{1, NAN}}, "non-finite"}};
+  for (const auto& [plan, problem] : refused)
+    EXPECT_THAT(validate_exact_plan(plan).error().detail(), HasSubstr(problem));
+}
+
+TEST(FrameStatistics, LinesAreReadStrictly) {
+  const platform::TemporaryFolder folder;
+  const Path file = folder.path() / "stats";
+  const auto parse = [&](std::string_view text) -> std::string {
+    EXPECT_TRUE(platform::remove_file(file));
+    EXPECT_TRUE(platform::write_new_file(file, text));
+    const auto records = parse_frame_statistics(file, 2);
+    return records ? *json::compact_text(*records) : records.error().detail();
+  };
+  EXPECT_EQ(
+      parse("0 12 1200 1/25\r\n\n1\t13\t9223372036854775807\t1/25"),
+      R"([{"outputSequence":0,"sourceFrameIndex":12,"inputPts":1200,"inputTimeBase":"1/25"},)"
+      R"({"outputSequence":1,"sourceFrameIndex":13,"inputPts":null,"inputTimeBase":"1/25"}])");
+  const std::pair<std::string, std::string> refused[] = {
+      {"1\t5\t0\t1/25", "frame statistics output sequence is not contiguous at line 1"},
+      {"\n0 5 0", "frame statistics line 2 has 3 fields instead of 4"},
+      {"0 -1 0 1/25", "frame statistics line 1 does not identify a source frame"},
+      {"0 1 x 1/25", "frame statistics line 1 has an invalid input PTS"},
+      {"0 1 0 25", "frame statistics line 1 has an invalid input time base"},
+      {"0 1 0 1/0", "frame statistics line 1 has a zero time-base denominator"},
+      {std::string(300, ' '), "frame statistics line 1 exceeds the size limit"},
+      {"0 1 0 1/1\n1 2 0 1/1\n2 3 0 1/1\n3 4 0 1/1\n", "frame statistics contain more records"},
+  };
+  for (const auto& [text, problem] : refused) EXPECT_THAT(parse(text), StartsWith(problem));
+  EXPECT_EQ(
+      progress_value("drop_frames=1\nframe=5\n drop_frames= 3 \ndrop_frames=x\n", "drop_frames"),
+      3u);
+}
+
+TEST(FrameMap, OnlyAnExactExtractionIsValid) {
+  const auto frames = [](const std::vector<uint64_t>& indices) {
+    std::vector<FrameStatisticsRecord> records;
+    for (uint64_t index : indices) records.push_back({records.size(), index, 0, "1/25"});
+    return records;
+  };
+  const ExtractionOutcome good{
+      .planned = plan_of({3, 7, 9}), .frames = frames({3, 7, 9}), .image_count = 3};
+  EXPECT_TRUE(evaluate_frame_mapping(good).mapping_valid);
+  ExtractionOutcome bad = good;
+  bad.frames = frames({3, 8});
+  bad.image_count = 2;
+  EXPECT_EQ(frame_mapping_summary(bad, evaluate_frame_mapping(bad)),
+            "FFmpeg exact frame mapping: planned=3, unique=3, emitted=2, images=2, masks=0, "
+            "drop_frames=unknown, sequence_valid=true, emitted_unique=true, "
+            "alpha_mapping_valid=true, missing=7,9, unexpected=8");
+  ExtractionOutcome masks = good;
+  masks.alpha = true;
+  EXPECT_FALSE(evaluate_frame_mapping(masks).mapping_valid) << "no masks";
+  masks.masks = masks.frames;
+  masks.mask_count = 3;
+  EXPECT_TRUE(evaluate_frame_mapping(masks).mapping_valid);
+  EXPECT_EQ(format_index_ranges({1, 2, 3, 7}), "1-3,7");
+  std::vector<uint64_t> many;
+  for (uint64_t i = 0; i < 70; ++i) many.push_back(2 * i);
+  EXPECT_THAT(format_index_ranges(many), testing::EndsWith(",126,...(+6 ranges)"));
+}
+
+TEST(FfmpegArguments, AreInTheirOrder) {
+  const ExtractionFiles files{"/a%b", "/m", "/s", "/f.stats", "/m.stats"};
+  EXPECT_EQ(join(build_exact_extraction_args("/v.mp4", files, false), " "),
+            "-hide_banner -nostdin -nostats -y -i /v.mp4 -map 0:v:0 -filter_script:v /s -fps_mode "
+            "passthrough "
+            "-stats_enc_pre /f.stats -stats_enc_pre_fmt {n}\t{ni}\t{ptsi}\t{tbi} -q:v 2 "
+            "-start_number 1 /a%%b/frame_%06d.jpg -progress pipe:1");
+  EXPECT_EQ(join(build_ffmpeg_extract_args("/v.mp4", files, 0.5, false, {}), " "),
+            "-hide_banner -nostdin -nostats -y -i /v.mp4 -map 0:v:0 -vf fps=0.50000000,"
+            "scale='min(1920,iw)':'min(1920,ih)':force_original_aspect_ratio=decrease -q:v 2 "
+            "-start_number 1 /a%%b/frame_%06d.jpg -progress pipe:1");
+  EXPECT_EQ(build_ffmpeg_extract_args("/v.mp4", files, 2, true, PictureSize{16, 9}).size(), 28u);
+}
+
+// Real videos, made and read by the installed engines.
+class VideoFrames : public testing::Test {
+ protected:
+  // A video whose pictures carry their own number: ten columns, white for a bit that is set.
+  Path make_video(const std::string& name, std::vector<std::string> options,
+                  std::string filter = "") {
+    const Path video = folder / name;
+    std::vector<std::string> arguments = {
+        "-v",
+        "error",
+        "-f",
+        "lavfi",
+        "-i",
+        "nullsrc=s=160x48:r=25:d=4,format=gray,"
+        "geq=lum='if(mod(floor(N/pow(2\\,floor(X/16)))\\,2)\\,235\\,16)'" +
+            filter};
+    arguments.insert(arguments.end(), options.begin(), options.end());
+    arguments.push_back(video.native());
+    ffmpeg(arguments);
+    return video;
+  }
+
+  void ffmpeg(const std::vector<std::string>& arguments) {
+    const auto output =
+        process::run_engine_process({.executable = engines.ffmpeg, .arguments = arguments}, run);
+    ASSERT_TRUE(output && output->success())
+        << (output ? output->standard_error : output.error().text());
+  }
+
+  uint64_t number_on(const Path& picture, const std::string& filter = "") {
+    const Path pixels = folder / "pixels.gray";
+    ffmpeg({"-v", "error", "-y", "-i", picture.native(), "-vf", filter + "scale=160:48", "-pix_fmt",
+            "gray", "-f", "rawvideo", pixels.native()});
+    const std::string bytes = *platform::read_file(pixels);
+    uint64_t number = 0;
+    for (int bit = 0; bit < 10; ++bit)
+      if (static_cast<uint8_t>(bytes.at(160 * 24 + 16 * bit + 8)) > 128) number |= 1u << bit;
+    return number;
+  }
+
+  FrameExtraction extraction(const Path& video) {
+    return {.video = video,
+            .target = {.frames = work / "frames",
+                       .colmap_images = work / "colmap_frames",
+                       .masks = work / "masks"},
+            .log_path = work / "logs/ffmpeg.log"};
+  }
+
+  platform::TemporaryFolder temporary;
+  const Path folder = temporary.path() / "50% \"Ga'rten\" 花园";
+  const Path work = folder / "work";
+  const engines::EnginePaths engines = engines::resolve_engine_dir();
+  process::RunContext run;
+
+  void SetUp() override { ASSERT_TRUE(platform::create_folders(folder)); }
+};
+
+TEST_F(VideoFrames, AreTheFramesTheySayTheyAre) {
+  const std::vector<std::vector<std::string>> forms = {
+      {"-c:v", "libx264", "-bf", "3", "-pix_fmt", "yuv420p"},
+      {"-c:v", "libx264", "-pix_fmt", "yuv420p", "-vsync", "vfr"}};
+  const std::vector<std::string> filters = {"", ",select='not(eq(mod(n\\,7)\\,3))'"};
+  for (size_t i = 0; i < forms.size(); ++i) {
+    ASSERT_TRUE(platform::remove_tree(work));
+    const Path video = make_video("v " + std::to_string(i) + ".mp4", forms[i], filters[i]);
+    const auto info = engines::probe_video_info(engines, video, run);
+    ASSERT_TRUE(info) << info.error().text();
+    std::vector<uint64_t> wanted = {0, 1, 17, info->total_frames - 1};
+    uint64_t reported = 0;
+    run.progress = [&](const process::StepProgress& step) { reported = step.current; };
+    const auto extracted = extract_frames(engines, extraction(video), plan_of(wanted), run);
+    ASSERT_TRUE(extracted) << extracted.error().text();
+    EXPECT_EQ(extracted->count, wanted.size());
+    EXPECT_EQ(reported, wanted.size());
+    for (uint64_t frame : wanted) {
+      const Path picture = work / "frames" / fmt::format("frame_{:010}.jpg", frame);
+      ASSERT_TRUE(platform::is_file(picture));
+      EXPECT_TRUE(platform::file_status(picture)->same_file(
+          *platform::file_status(work / "colmap_frames" / picture.filename())));
+      // The second video lacks every seventh picture of the numbered ones.
+      const uint64_t number = i == 1 ? frame + (frame + 3) / 6 : frame;
+      EXPECT_EQ(number_on(picture), number) << i;
+    }
+    EXPECT_THAT(*platform::read_file(work / "frame-extraction-map.json"),
+                HasSubstr("\"mappingValid\": true"));
+    EXPECT_EQ(platform::list_folder(work)->size(), 4u) << "nothing else is left";
+  }
+}
+
+TEST_F(VideoFrames, StandUprightWhereThePhoneDid) {
+  const Path level = make_video("level.mp4", {"-c:v", "libx264", "-pix_fmt", "yuv420p"});
+  const Path video = folder / "upright.mp4";
+  ffmpeg({"-v", "error", "-i", level.native(), "-c", "copy", "-metadata:s:v", "rotate=90",
+          video.native()});
+  const auto extracted = extract_frames(engines, extraction(video), plan_of({7}), run);
+  ASSERT_TRUE(extracted) << extracted.error().text();
+  EXPECT_EQ(extracted->size, (PictureSize{48, 160}));
+  EXPECT_EQ(number_on(work / "frames/frame_0000000007.jpg", "transpose=clock,"), 7u);
+}
+
+TEST_F(VideoFrames, ComeFromTheFirstTrack) {
+  const std::vector<std::string> form = {"-c:v", "libx264", "-pix_fmt", "yuv420p"};
+  const Path first = make_video("first.mp4", form);
+  const Path larger = make_video("larger.mp4", form, ",scale=640:192,reverse");
+  const Path video = folder / "both.mp4";
+  ffmpeg({"-v", "error", "-i", first.native(), "-i", larger.native(), "-map", "0", "-map", "1",
+          "-c", "copy", video.native()});
+  ASSERT_TRUE(extract_frames(engines, extraction(video), plan_of({7}), run));
+  EXPECT_EQ(number_on(work / "frames/frame_0000000007.jpg"), 7u);
+}
+
+TEST_F(VideoFrames, TransparentVideosGetMasks) {
+  const Path video =
+      make_video("v.mov", {"-c:v", "png"},
+                 ",format=rgba,geq=r='r(X,Y)':g='g(X,Y)':b='b(X,Y)':a='if(lt(X,80),255,60)'");
+  const auto info = engines::probe_video_info(engines, video, run);
+  ASSERT_TRUE(info) << info.error().text();
+  EXPECT_TRUE(info->has_alpha);
+  FrameExtraction request = extraction(video);
+  request.alpha = true;
+  request.size = PictureSize{80, 24};
+  const auto extracted = extract_frames(engines, request, plan_of({5, 42}), run);
+  ASSERT_TRUE(extracted) << extracted.error().text();
+  EXPECT_EQ(extracted->size, (PictureSize{80, 24}));
+  EXPECT_TRUE(platform::is_file(work / "masks/frame_0000000042.png.png"));
+
+  ASSERT_TRUE(platform::remove_tree(work));
+  const auto at_rate = extract_frames_at_rate(engines, request, {.sampling_fps = 2}, run);
+  ASSERT_TRUE(at_rate) << at_rate.error().text();
+  EXPECT_EQ(at_rate->count, 8u);
+}
+
+TEST_F(VideoFrames, AFailureLeavesNothingThatLooksWhole) {
+  const Path video = make_video("v.mp4", {"-c:v", "libx264", "-pix_fmt", "yuv420p"});
+  const auto missing = extract_frames(engines, extraction(video), plan_of({1, 500}), run);
+  ASSERT_FALSE(missing);
+  EXPECT_THAT(missing.error().detail(),
+              StartsWith("FFmpeg exact frame mapping: planned=2, unique=2, emitted=1"));
+  EXPECT_FALSE(platform::path_exists(work / "frames"));
+  EXPECT_THAT(*platform::read_file(work / "frame-extraction-map.json"),
+              testing::AllOf(HasSubstr("\"mappingValid\": false"), HasSubstr("500")));
+
+  ASSERT_TRUE(platform::write_new_file(folder / "text.mp4", "no video"));
+  EXPECT_THAT(
+      extract_frames(engines, extraction(folder / "text.mp4"), plan_of({1}), run).error().detail(),
+      StartsWith("FFmpeg failed to extract the Quality v2 frame list, exit code Some("));
+
+  process::RunContext cancelled;
+  cancelled.progress = [&](const auto&) { cancelled.cancel.cancel(); };
+  EXPECT_TRUE(extract_frames(engines, extraction(video), plan_of({1, 2, 3}), cancelled)
+                  .error()
+                  .is_cancelled());
+  EXPECT_FALSE(platform::path_exists(work / "frames"));
+
+  ASSERT_TRUE(extract_frames(engines, extraction(video), plan_of({1}), run));
+  EXPECT_THAT(extract_frames(engines, extraction(video), plan_of({2}), run).error().detail(),
+              HasSubstr("中已有图像"));
+}
+
+// What was cut off is still in the file, and in the number of frames that it states.
+TEST_F(VideoFrames, OfATrimmedVideoAreThoseThatAreLeft) {
+  const Path whole = make_video("whole.mp4", {"-c:v", "libx264", "-pix_fmt", "yuv420p"});
+  const Path video = folder / "trimmed.mp4";
+  ffmpeg({"-v", "error", "-ss", "2", "-i", whole.native(), "-c", "copy", video.native()});
+  EXPECT_EQ(engines::probe_video_info(engines, video, run)->total_frames, 100u);
+
+  VideoPreparation preparation{
+      .video = video, .target = extraction(video).target, .size = PictureSize{160, 48}};
+  for (const bool reads_times : {false, true}) {
+    if (reads_times) preparation.policy = presets::GenerationPolicy{};
+    const auto prepared = prepare_video_frames(engines, preparation, run);
+    ASSERT_TRUE(prepared) << prepared.error().text();
+    EXPECT_EQ(prepared->frame_count, 50u);
+    EXPECT_EQ(number_on(work / "frames/frame_0000000000.jpg"), 50u);
+    EXPECT_EQ(number_on(work / "frames/frame_0000000049.jpg"), 99u);
+    ASSERT_TRUE(platform::remove_tree(work));
+  }
+}
+
+// The file still tells of the frames that were lost.
+TEST_F(VideoFrames, OfADamagedVideoAreThoseThatCanBeRead) {
+  const Path whole =
+      make_video("whole.mp4", {"-c:v", "libx264", "-g", "25", "-bf", "0", "-pix_fmt", "yuv420p"});
+  std::string bytes = *platform::read_file(whole);
+  std::fill_n(bytes.begin() + bytes.size() / 2, bytes.size() / 8, '\0');
+  const Path video = folder / "damaged.mp4";
+  ASSERT_TRUE(platform::write_new_file(video, bytes));
+  const uint64_t stated = *engines::count_video_frames(engines, video, run);
+  const uint64_t readable = read_frame_times(engines, video, run)->size();
+  ASSERT_LT(readable, stated);
+
+  FrameExtraction request = extraction(video);
+  const auto plan = plan_uniform_frames(stated, stated, stated, 25);
+  EXPECT_FALSE(extract_frames(engines, request, plan, run));
+  request.may_end_early = true;
+  const auto extracted = extract_frames(engines, request, plan, run);
+  ASSERT_TRUE(extracted) << extracted.error().text();
+  EXPECT_EQ(extracted->count, readable);
+  EXPECT_EQ(number_on(work / fmt::format("frames/frame_{:010}.jpg", readable - 1)), stated - 1);
+
+  ASSERT_TRUE(platform::remove_tree(work));
+  const auto prepared =
+      prepare_video_frames(engines, {.video = video, .target = request.target}, run);
+  ASSERT_TRUE(prepared) << prepared.error().text();
+  EXPECT_EQ(prepared->frame_count, platform::list_folder(work / "frames")->size());
+  EXPECT_EQ(prepared->plan.selected_frames.size(), prepared->frame_count);
+  EXPECT_LT(prepared->plan.selected_frames.back().source_frame_index, readable);
+}
+
+TEST_F(VideoFrames, PreparationReadsExactTimesForNewPolicies) {
+  const Path video = make_video("v.mkv", {"-c:v", "libx264", "-pix_fmt", "yuv420p"});
+  std::vector<std::string> messages;
+  run.progress = [&](const process::StepProgress& step) {
+    if (!step.message.empty()) messages.push_back(step.message);
+  };
+  const FrameExtraction paths = extraction(video);
+  VideoPreparation preparation{.video = video,
+                               .target = paths.target,
+                               .logs = work / "logs",
+                               .quality = Quality::kFast,
+                               .automatic_optimization = false,
+                               .policy = presets::GenerationPolicy{}};
+  EXPECT_EQ(prepare_video_frames(engines, preparation, run).error().detail(), "抽帧缺少目标尺寸");
+  preparation.size = PictureSize{160, 48};
+  const auto prepared = prepare_video_frames(engines, preparation, run);
+  ASSERT_TRUE(prepared) << prepared.error().text();
+  EXPECT_EQ(prepared->frame_count, 60u);
+  EXPECT_EQ(prepared->plan.bridge_source_frames, 100u);
+  EXPECT_EQ(messages.back(), "已提取 60 帧");
+  EXPECT_EQ(number_on(work / "frames/frame_0000000098.jpg"), 98u) << "the frame of that time";
+  const auto times =
+      json::read<std::vector<FrameTime>>(*platform::read_file(work / "panorama-frame-times.json"));
+  ASSERT_TRUE(times);
+  EXPECT_EQ(times->size(), 100u);
+  EXPECT_DOUBLE_EQ(times->at(50).timestamp_seconds, 2.0);
+}
+
+TEST(FrameTimes, MustBeUsable) {
+  const auto line = [](std::string_view text) {
+    const auto time = parse_frame_time(text);
+    return time ? fmt::format("{} {}", time->pts, time->timestamp_seconds) : "none";
+  };
+  EXPECT_EQ(line("best_effort_timestamp=1001|best_effort_timestamp_time=0.033367"),
+            "1001 0.033367");
+  EXPECT_EQ(line("best_effort_timestamp=N/A|best_effort_timestamp_time=N/A"), "0 nan");
+  EXPECT_EQ(line("best_effort_timestamp=-3"), "-3 nan");
+  EXPECT_EQ(line("key_frame=1"), "none");
+
+  const auto apply = [](FramePlan plan, const std::vector<double>& seconds) {
+    std::vector<FrameTime> times;
+    for (double second : seconds) times.push_back({times.size(), 0, second});
+    const auto kept = apply_frame_times(plan, std::move(times));
+    return kept ? fmt::format("{} kept, {} to {}", kept->size(), plan.estimated_frames,
+                              plan.rescue_max_frames)
+                : kept.error().detail();
+  };
+  const std::string unusable = "视频帧时间戳不可用、非单调或超出 100 万帧限制";
+  EXPECT_EQ(apply({}, {}), unusable);
+  EXPECT_EQ(apply({}, {0, 1, 0.9}), unusable);
+  EXPECT_EQ(apply({}, {0, NAN}), unusable);
+  EXPECT_EQ(apply({.selected_frames = {{2, 0}}}, {0, 0}), "视频帧数量与抽帧计划不一致");
+  EXPECT_EQ(apply({.estimated_frames = 2}, {0, 1, 2, 3}), "2 kept, 2 to 0");
+  EXPECT_EQ(apply({.estimated_frames = 10, .bridge_source_frames = 99}, std::vector<double>(12, 1)),
+            "12 kept, 10 to 12");
+}
+
+TEST(VideoProjection, FollowsTheMetadata) {
+  const auto detect = [](std::string_view stream, uint32_t width, uint32_t height, int32_t rotation,
+                         bool mp4) {
+    const auto report = json::read<json::Value>(fmt::format(R"({{"streams":[{}]}})", stream));
+    const auto d =
+        detect_projection(*report, {.width = width, .height = height, .rotation = rotation}, mp4);
+    return fmt::format("{}{}{}{} {}", d.unsupported, d.confirmed_erp, d.supported_erp,
+                       d.requires_choice, d.reason.substr(0, 11));
+  };
+  const std::string sphere =
+      R"({"side_data_list":[{"side_data_type":"Spherical Mapping","projection":"equirectangular")";
+  EXPECT_EQ(detect("{}", 3840, 1920, 0, true), "falsefalsetruetrue 2:1 is only");
+  EXPECT_EQ(detect("{}", 1920, 1080, 0, true), "falsefalsefalsefalse Full panora");
+  EXPECT_EQ(detect("{}", 3840, 1920, 90, true), "truefalsefalsetrue Unsupported");
+  EXPECT_EQ(detect(sphere + "}]}", 3840, 1920, 0, true), "falsetruetruefalse Full ERP me");
+  EXPECT_EQ(detect(sphere + "}]}", 3840, 1920, 0, false), "falsefalsefalsefalse 2:1 is only");
+  EXPECT_EQ(detect(sphere + R"(,"bound_top":10}]})", 3840, 1920, 0, true),
+            "truefalsefalsetrue Unsupported");
+  EXPECT_EQ(detect(R"({"side_data_list":[{"side_data_type":"Stereo 3D","type":"2D"}]})", 1920, 1080,
+                   0, true),
+            "falsefalsefalsefalse Full panora");
+  EXPECT_EQ(detect(R"({"tags":{"x":"left_right"}})", 1920, 1080, 0, true),
+            "truefalsefalsefalse Unsupported");
+}
+
+}  // namespace
+}  // namespace torvane::media

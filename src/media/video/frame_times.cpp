@@ -1,0 +1,104 @@
+#include "media/video/frame_times.h"
+
+#include <cmath>
+#include <limits>
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "json/record.h"
+#include "platform/files.h"
+#include "process/engine_process.h"
+
+namespace torvane::media {
+namespace {
+
+constexpr size_t kMostFrames = 1'000'000;
+
+bool usable(const std::vector<FrameTime>& times) {
+  if (times.empty() || times.size() >= kMostFrames) return false;
+  for (size_t i = 0; i < times.size(); ++i) {
+    if (times[i].source_frame_index != i || !std::isfinite(times[i].timestamp_seconds))
+      return false;
+    if (i > 0 && times[i].timestamp_seconds < times[i - 1].timestamp_seconds) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+JSON_RECORD(FrameTime, required("sourceFrameIndex", &FrameTime::source_frame_index),
+            required("pts", &FrameTime::pts),
+            required("timestampSeconds", &FrameTime::timestamp_seconds));
+
+std::optional<FrameTime> parse_frame_time(std::string_view line) {
+  std::optional<std::string_view> pts, seconds;
+  for (std::string_view field : split(line, '|')) {
+    const size_t equals = field.find('=');
+    if (equals == std::string_view::npos) continue;
+    const std::string_view key = field.substr(0, equals), value = field.substr(equals + 1);
+    if (key == "best_effort_timestamp") pts = value;
+    if (key == "best_effort_timestamp_time") seconds = value;
+  }
+  if (!pts && !seconds) return std::nullopt;
+  constexpr double kUnknown = std::numeric_limits<double>::quiet_NaN();
+  return FrameTime{
+      .pts = parse_number<int64_t>(pts.value_or("")).value_or(0),
+      .timestamp_seconds = parse_number<double>(seconds.value_or("")).value_or(kUnknown)};
+}
+
+Result<std::vector<FrameTime>> read_frame_times(const engines::EnginePaths& engines,
+                                                const Path& video, process::RunContext& run) {
+  const Path input = TRY(platform::absolute_path(video));
+  std::vector<FrameTime> times;
+  const auto observe = [&](const process::ProcessEvent& event) {
+    const auto* line = std::get_if<process::OutputLine>(&event);
+    if (!line || line->stream != platform::Stream::kOutput || times.size() == kMostFrames) return;
+    if (auto time = parse_frame_time(line->line)) {
+      time->source_frame_index = times.size();
+      times.push_back(*time);
+    }
+  };
+  const auto output = TRY(process::run_engine_process(
+      {.executable = engines.ffprobe,
+       .arguments = {"-v", "error", "-select_streams", "v:0", "-show_frames", "-show_entries",
+                     "frame=best_effort_timestamp,best_effort_timestamp_time", "-of",
+                     "compact=p=0:nk=0", input.native()},
+       .output_tail_limit = 65'536,
+       .observer = observe},
+      run));
+  if (!output.success()) return fail(process_output_tail(output));
+  return times;
+}
+
+Result<std::vector<FrameTime>> apply_frame_times(FramePlan& plan, std::vector<FrameTime> times) {
+  if (!usable(times)) return fail("视频帧时间戳不可用、非单调或超出 100 万帧限制");
+  const uint64_t total = times.size();
+  if (plan.selected_frames.empty()) {
+    const uint64_t count = std::max<uint64_t>(1, std::min(plan.estimated_frames, total));
+    plan.selected_frames = plan_uniform_frames(count, total, total, 0);
+  }
+  for (auto* frames : {&plan.selected_frames, &plan.candidate_frames}) {
+    for (PlannedFrame& frame : *frames) {
+      if (frame.source_frame_index >= total) return fail("视频帧数量与抽帧计划不一致");
+      frame.timestamp_seconds = times[frame.source_frame_index].timestamp_seconds;
+    }
+  }
+
+  const uint64_t selected = plan.selected_frames.size();
+  plan.estimated_frames = selected;
+  if (plan.bridge_source_frames) {
+    plan.retention_ratio = static_cast<double>(selected) / static_cast<double>(total);
+    if (selected <= total) {
+      plan.bridge_source_frames = total;
+      plan.rescue_max_frames = selected + std::min(selected / 5, total - selected);
+    }
+    return times;
+  }
+  std::vector<bool> planned(total);
+  for (const auto* frames : {&plan.selected_frames, &plan.candidate_frames})
+    for (const PlannedFrame& frame : *frames) planned[frame.source_frame_index] = true;
+  std::erase_if(times, [&](const FrameTime& time) { return !planned[time.source_frame_index]; });
+  return times;
+}
+
+}  // namespace torvane::media
