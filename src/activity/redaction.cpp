@@ -36,12 +36,6 @@ Character first_character(std::string_view text) {
   return {static_cast<char32_t>(code), text.substr(0, static_cast<size_t>(length))};
 }
 
-bool is_white_space(char32_t c) {
-  return (c >= 0x09 && c <= 0x0D) || c == 0x20 || c == 0x85 || c == 0xA0 || c == 0x1680 ||
-         (c >= 0x2000 && c <= 0x200A) || c == 0x2028 || c == 0x2029 || c == 0x202F || c == 0x205F ||
-         c == 0x3000;
-}
-
 bool is_letter(char32_t c) {
   const auto category = utf8proc_category(static_cast<utf8proc_int32_t>(c));
   return category >= UTF8PROC_CATEGORY_LU && category <= UTF8PROC_CATEGORY_LO;
@@ -146,7 +140,7 @@ bool is_private_line(std::string_view line) {
   std::string compact;
   while (!line.empty()) {
     const auto [code, bytes] = first_character(line);
-    if (!is_white_space(code) && code != '"' && code != '\'') compact += bytes;
+    if (!is_white_space(bytes) && code != '"' && code != '\'') compact += bytes;
     line.remove_prefix(bytes.size());
   }
   compact = lower_ascii(compact);
@@ -169,7 +163,7 @@ std::string redact_log_line(std::string_view line) {
   while (!line.empty()) {
     const auto [code, bytes] = first_character(line);
     line.remove_prefix(bytes.size());
-    if (quote == 0 && is_white_space(code)) {
+    if (quote == 0 && is_white_space(bytes)) {
       end_word();
       result += bytes;
       continue;
@@ -183,8 +177,7 @@ std::string redact_log_line(std::string_view line) {
   }
   end_word();
   const auto last = [&] { return last_characters(result, 1); };
-  while (!result.empty() && is_white_space(first_character(last()).code))
-    result.resize(result.size() - last().size());
+  while (is_white_space(last())) result.resize(result.size() - last().size());
   return result;
 }
 

@@ -90,6 +90,8 @@ TEST(Text, CountsCharactersNotBytes) {
   EXPECT_EQ(lines("a\r\n\nb\n"), (std::vector<std::string_view>{"a", "", "b"}));
   EXPECT_EQ(words(" a\t b\r\n"), (std::vector<std::string_view>{"a", "b"}));
   EXPECT_EQ(words(" "), std::vector<std::string_view>());
+  for (const char* space : {" ", "\t", "\u0085", "\u3000"}) EXPECT_TRUE(is_white_space(space));
+  for (const char* other : {"", "a", "\u200B", "中"}) EXPECT_FALSE(is_white_space(other)) << other;
 }
 
 TEST(Text, LosesItsColours) {
@@ -130,8 +132,9 @@ TEST(CancelToken, ChildrenEndWithTheirParentAndKeepTheReason) {
   {
     const auto dropped = other.on_cancel([&] { calls += 10; });
   }
-  const auto thread = start_worker([&] { other.cancel(); });
+  auto thread = start_worker([&] { other.cancel(); });
   EXPECT_TRUE(other.wait_for(60s));
+  thread.join();  // those who wait may wake before the functions have run
   EXPECT_EQ(calls, 1);
 }
 

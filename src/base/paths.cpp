@@ -15,8 +15,6 @@ Path tidy(const Path& path) {
   return result.empty() && !path.empty() ? Path(".") : result;
 }
 
-Path lexically_resolved(const Path& path) { return tidy(path.lexically_normal()); }
-
 bool same_path(const Path& a, const Path& b) { return tidy(a) == tidy(b); }
 
 bool is_inside(const Path& path, const Path& root) {

@@ -15,8 +15,6 @@ std::string shown(const Path& path);
 // Without repeated and trailing separators and "." components; ".." is kept, because behind a link
 // it means another folder.
 Path tidy(const Path& path);
-// tidy(), with ".." taken off the component before it.
-Path lexically_resolved(const Path& path);
 
 // By components after tidy(): "/a//b/" is "/a/b". Case counts.
 bool same_path(const Path& a, const Path& b);

@@ -80,10 +80,16 @@ Result<bool> SqliteQuery::next() {
 }
 
 Result<bool> SqliteQuery::next(const CancelToken& cancel) {
+  // SQLite asks again and again. An interrupt from outside would be lost when it came just before
+  // the search begins.
   sqlite3* connection = sqlite3_db_handle(statement_.get());
-  const auto on_cancel = cancel.on_cancel([=] { sqlite3_interrupt(connection); });
-  TRY(cancel.check());
+  const auto is_cancelled = [](void* token) -> int {
+    return static_cast<const CancelToken*>(token)->cancelled();
+  };
+  constexpr int kSteps = 100;
+  sqlite3_progress_handler(connection, kSteps, is_cancelled, const_cast<CancelToken*>(&cancel));
   const Result<bool> row = next();
+  sqlite3_progress_handler(connection, 0, nullptr, nullptr);
   TRY(cancel.check());
   return row;
 }

@@ -133,4 +133,13 @@ std::string_view last_characters(std::string_view text, size_t count) {
   return text;
 }
 
+bool is_white_space(std::string_view character) {
+  if (character.size() == 1) return kWhiteSpace.contains(character[0]);
+  constexpr std::string_view kWide[] = {"\u0085", "\u00A0", "\u1680", "\u2000", "\u2001",
+                                        "\u2002", "\u2003", "\u2004", "\u2005", "\u2006",
+                                        "\u2007", "\u2008", "\u2009", "\u200A", "\u2028",
+                                        "\u2029", "\u202F", "\u205F", "\u3000"};
+  return std::ranges::find(kWide, character) != std::end(kWide);
+}
+
 }  // namespace torvane

@@ -1,4 +1,5 @@
-// Small operations on text. Case and white space are ASCII's; text is UTF-8 throughout.
+// Small operations on text. Text is UTF-8 throughout; case and white space are ASCII's where
+// nothing else is said.
 #pragma once
 
 #include <concepts>
@@ -51,5 +52,7 @@ std::string without_colours(std::string_view text);
 // At most this many characters (not bytes) of UTF-8 text, from its start or its end.
 std::string_view first_characters(std::string_view text, size_t count);
 std::string_view last_characters(std::string_view text, size_t count);
+// One character, by Unicode's rules.
+bool is_white_space(std::string_view character);
 
 }  // namespace torvane

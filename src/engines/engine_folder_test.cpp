@@ -23,7 +23,7 @@ class EngineFolder : public testing::Test {
 TEST_F(EngineFolder, TheProgramsOwnComesBeforeTheWorkingFolders) {
   const Path program = folder / "app/bin/x/merivon", working = folder / "download";
   const auto found = [&](std::optional<Path> resources = {}) {
-    return lexically_resolved(find_engine_folder(resources, program, working));
+    return find_engine_folder(resources, program, working).lexically_normal();
   };
   EXPECT_EQ(found(), working / "engines") << "although it doesn't exist";
   for (const Path& better : {folder / "engines", folder / "app/engines", folder / "app/bin/engines",

@@ -6,8 +6,7 @@
 //     static const json::Type& json();
 //   };
 //
-//   JSON_RECORD(GpuSelection,                              // in the .cpp file, in the same
-//   namespace
+//   JSON_RECORD(GpuSelection,                              // in the .cpp file
 //               required("localDeviceId", &GpuSelection::local_device_id),
 //               nullable("score", &GpuSelection::score));
 //

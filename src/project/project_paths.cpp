@@ -15,14 +15,6 @@ bool is_allowed(std::string_view character) {
   return first >= 0x20 && first != 0x7F && !std::string_view("\"*/:<>?\\|").contains(character[0]);
 }
 
-bool is_white_space(std::string_view character) {
-  constexpr std::string_view kSpaces[] = {" ",      "\u00A0", "\u1680", "\u2000", "\u2001",
-                                          "\u2002", "\u2003", "\u2004", "\u2005", "\u2006",
-                                          "\u2007", "\u2008", "\u2009", "\u200A", "\u2028",
-                                          "\u2029", "\u202F", "\u205F", "\u3000"};
-  return std::ranges::find(kSpaces, character) != std::end(kSpaces);
-}
-
 }  // namespace
 
 ProjectPaths build_project_paths(const Uuid& id, const Path& folder) {
