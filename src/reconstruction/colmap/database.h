@@ -38,7 +38,6 @@ constexpr bool is_keypoint_width(std::integral auto columns) {
 
 class ColmapRows {
  public:
-  void bind(int parameter, int64_t value) { query_.bind(parameter, value); }
   Result<bool> next();
 
   // Failures for a value of another kind.
