@@ -164,10 +164,11 @@ Result<> check_sparse_model_against_database(const ColmapDatabase& database,
   return Comparison(database, model, cancel).compare(use);
 }
 
-bool database_fits_imported_model(const Path& database, const ColmapSparseModel& model) {
+bool database_fits_imported_model(const Path& database, const ColmapSparseModel& model,
+                                  const CancelToken& cancel) {
   const auto opened = ColmapDatabase::open_immutable(database);
-  return opened && opened->check_integrity() &&
-         check_sparse_model_against_database(*opened, model, DatabaseUse::kMoreImages);
+  return opened && opened->check_integrity(cancel) &&
+         check_sparse_model_against_database(*opened, model, DatabaseUse::kMoreImages, cancel);
 }
 
 Result<> validate_sparse_models_against_database(

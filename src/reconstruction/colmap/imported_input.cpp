@@ -77,18 +77,20 @@ Result<> add_file_state(Sha256& digest, const Path& file) {
 
 // Of the model's content and of the pictures' and the database's state. Fails when a picture isn't
 // the one that its camera took.
-Result<std::string> content_identity(const ColmapInput& input, const ColmapSparseModel& model) {
+Result<std::string> content_identity(const ColmapInput& input, const ColmapSparseModel& model,
+                                     const CancelToken& cancel) {
   Sha256 digest;
-  for (const Path& file : TRY(locate_colmap_model_files(input.model))) TRY(digest.add_file(file));
+  for (const Path& file : TRY(locate_colmap_model_files(input.model)))
+    TRY(digest.add_file(file, cancel));
   for (const char* name : {"cameras.txt", "images.txt", "points3D.txt"})
-    if (platform::is_file(input.model / name)) TRY(digest.add_file(input.model / name));
+    if (platform::is_file(input.model / name)) TRY(digest.add_file(input.model / name, cancel));
 
   std::unordered_map<uint32_t, const ColmapCameraRecord*> cameras;
   for (const ColmapCameraRecord& camera : model.cameras) cameras.emplace(camera.camera_id, &camera);
   std::vector<Path> pictures;
   for (const ColmapImage& image : model.images)
     pictures.push_back(TRY(resolve_contained_file(input.images, image.name)));
-  const auto headers = TRY(media::scan_image_headers_parallel(pictures));
+  const auto headers = TRY(media::scan_image_headers_parallel(pictures, cancel));
   for (size_t i = 0; i < pictures.size(); ++i) {
     const ColmapCameraRecord& camera = *cameras.at(model.images[i].camera_id);
     const media::ImageProjectionInfo& picture = headers[i];
@@ -112,14 +114,14 @@ struct Remembered {
 
 class Validator {
  public:
-  Result<ValidatedColmapInput> validate(ColmapInput input) {
+  Result<ValidatedColmapInput> validate(ColmapInput input, const CancelToken& cancel) {
     const auto expected = std::exchange(input.identity, std::nullopt);
     const std::scoped_lock lock(mutex_);
     if (const Remembered* known = find_unchanged(input)) {
       if (expected && *expected != known->result.identity) return input_changed();
       return known->result;
     }
-    auto result = TRY(validate_files(input, expected));
+    auto result = TRY(validate_files(input, expected, cancel));
     remember(std::move(result));
     return memory_.back().result;
   }
@@ -140,7 +142,9 @@ class Validator {
   }
 
   static Result<Remembered> validate_files(const ColmapInput& input,
-                                           const std::optional<std::string>& expected) {
+                                           const std::optional<std::string>& expected,
+                                           const CancelToken& cancel) {
+    TRY(cancel.check());
     const std::string model_before = TRY(fingerprint_colmap_input(input, {}));
     const ColmapSparseModel model = TRY(load_validated_sparse_model(input.model));
     if (TRY(fingerprint_colmap_input(input, {})) != model_before) return input_changed();
@@ -159,9 +163,11 @@ class Validator {
     if (model.images.size() < 2) return imported_colmap_validation_error("fewer than two images");
 
     const std::string before = TRY(fingerprint_colmap_input(input, result.image_names));
-    result.identity = TRY(content_identity(input, model));
+    result.identity = TRY(content_identity(input, model, cancel));
     if (expected && *expected != result.identity) return input_changed();
-    result.database_fits = input.database && database_fits_imported_model(*input.database, model);
+    result.database_fits =
+        input.database && database_fits_imported_model(*input.database, model, cancel);
+    TRY(cancel.check());
     if (TRY(fingerprint_colmap_input(input, result.image_names)) != before) return input_changed();
     return Remembered{input, before, std::move(result)};
   }
@@ -172,9 +178,10 @@ class Validator {
 
 }  // namespace
 
-Result<ValidatedColmapInput> validate_reusable_colmap_input(const ColmapInput& input) {
+Result<ValidatedColmapInput> validate_reusable_colmap_input(const ColmapInput& input,
+                                                            const CancelToken& cancel) {
   static Validator validator;
-  return validator.validate(TRY(normalized(input)));
+  return validator.validate(TRY(normalized(input)), cancel);
 }
 
 }  // namespace torvane::reconstruction

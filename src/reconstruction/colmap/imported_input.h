@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "base/cancel_token.h"
 #include "base/paths.h"
 #include "base/result.h"
 #include "json/type.h"
@@ -39,6 +40,7 @@ struct ValidatedColmapInput {
 //
 // An answer is remembered while the files keep their sizes and times. One validation runs at a
 // time.
-Result<ValidatedColmapInput> validate_reusable_colmap_input(const ColmapInput& input);
+Result<ValidatedColmapInput> validate_reusable_colmap_input(const ColmapInput& input,
+                                                            const CancelToken& cancel = {});
 
 }  // namespace torvane::reconstruction

@@ -50,6 +50,9 @@ TEST_F(ImportedInputTest, IsTheSameUntilAFileChanges) {
   input.database = folder / "database.db";
   EXPECT_EQ(validate_reusable_colmap_input(input), second) << "a missing one";
   write_database(model, *input.database);
+  const CancelToken cancelled;
+  cancelled.cancel();
+  EXPECT_TRUE(validate_reusable_colmap_input(input, cancelled).error().is_cancelled());
   EXPECT_TRUE(validate_reusable_colmap_input(input)->database_fits);
   change_database(*input.database, "UPDATE keypoints SET rows=7");
   EXPECT_FALSE(validate_reusable_colmap_input(input)->database_fits);
