@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <source_location>
 
 #include "base/text.h"
 #include "base/threads.h"
@@ -56,9 +57,9 @@ class Merivon : public testing::Test {
   void make_hanging_engine() {
     const Path engine = folder / "engines/ffmpeg/ffprobe";
     ASSERT_TRUE(platform::create_folders(engine.parent_path()));
-    ASSERT_TRUE(platform::write_new_file(
-        engine,
-        "#!/bin/sh\necho $$ >'" + (folder / "pid").native() + "'\nsleep 300 & sleep 300\n"));
+    // It tells its number last: while a shell starts another program, it can't be stopped.
+    ASSERT_TRUE(platform::write_new_file(engine, "#!/bin/sh\nsleep 300 & sleep 300 &\necho $$ >'" +
+                                                     (folder / "pid").native() + "'\nwait\n"));
     std::filesystem::permissions(engine, std::filesystem::perms::owner_all);
     ASSERT_TRUE(platform::write_new_file(folder / "a.mp4", "x"));
   }
@@ -68,9 +69,10 @@ class Merivon : public testing::Test {
     wait_until([&] { return id().ends_with('\n'); });
     return std::atoi(id().c_str());
   }
-  static void wait_until(auto condition) {
+  static void wait_until(auto condition,
+                         std::source_location caller = std::source_location::current()) {
     for (int i = 0; i < 3000 && !condition(); ++i) std::this_thread::sleep_for(10ms);
-    EXPECT_TRUE(condition());
+    EXPECT_TRUE(condition()) << "in line " << caller.line();
   }
 
   platform::TemporaryFolder temporary;
