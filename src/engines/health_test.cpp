@@ -10,6 +10,7 @@
 #include "engines/probe.h"
 #include "engines/scripted_engines.h"
 #include "json/json.h"
+#include "platform/process_state.h"
 
 namespace torvane::engines {
 namespace {
@@ -219,14 +220,12 @@ TEST_F(Health, AnEngineThatHangsIsEnded) {
   script(engines.ffmpeg, "sleep 300 & echo $! > pid; wait");
   const Path pid = engines.ffmpeg.parent_path() / "pid";
   // On a busy machine the engine may need longer until it hangs.
-  for (auto limit = 1s; limit < 60s && !platform::is_file(pid); limit *= 2) {
+  for (auto limit = 1s; limit < 60s && platform::read_file(pid).value_or("").empty(); limit *= 2) {
     const auto output = run_probe({.executable = engines.ffmpeg, .time_limit = limit}, {});
     ASSERT_FALSE(output);
     EXPECT_THAT(start_failure_text(engines.ffmpeg, output.error()), HasSubstr("没有响应"));
   }
-  const std::string process = platform::read_file(pid).value();
-  EXPECT_FALSE(platform::is_file("/proc/" + std::string(trim(process)) + "/cmdline") &&
-               !platform::read_file("/proc/" + std::string(trim(process)) + "/cmdline")->empty());
+  EXPECT_TRUE(platform::ends(std::stoi(platform::read_file(pid).value())));
 }
 
 TEST_F(Health, TheLogStartsAnewWhenItIsLong) {

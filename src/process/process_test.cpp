@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "base/threads.h"
 #include "json/json.h"
+#include "platform/process_state.h"
 #include "platform/temporary_folder.h"
 #include "process/engine_process.h"
 
@@ -21,16 +22,6 @@ using testing::StartsWith;
 
 EngineProcessRequest shell(std::string script) {
   return {.executable = "/bin/sh", .arguments = {"-c", std::move(script)}};
-}
-
-// Whether a process runs; one that is dead and not yet waited for does not.
-bool alive(int process) {
-  const auto status = platform::read_file("/proc/" + std::to_string(process) + "/stat");
-  return status && status->find(") Z") == std::string::npos;
-}
-bool dies(int process) {
-  for (int i = 0; i < 2000 && alive(process); ++i) std::this_thread::sleep_for(10ms);
-  return !alive(process);
 }
 
 class EngineProcess : public testing::Test {
@@ -172,7 +163,7 @@ TEST_F(EngineProcess, ACancelEndsEverythingAndIsNoted) {
   const auto result = run_engine_process(request, run);
   ASSERT_FALSE(result);
   EXPECT_TRUE(result.error().is_cancelled());
-  EXPECT_TRUE(dies(process_in(pid_file)));
+  EXPECT_TRUE(platform::ends(process_in(pid_file)));
   EXPECT_THAT(*platform::read_file(folder / "log"),
               testing::MatchesRegex("(.|\n)*cancelled after [0-9]+ ms\n\n"));
   EXPECT_EQ(run.active_processes, 0);
@@ -206,11 +197,11 @@ TEST_F(EngineProcess, NothingSurvivesAKilledProgram) {
     _exit(0);
   }
   const int near = process_in(pid_file), far = process_in(folder / "far");
-  EXPECT_TRUE(alive(near));
+  EXPECT_TRUE(platform::is_running(near));
   kill(program, SIGKILL);
   waitpid(program, nullptr, 0);
-  EXPECT_TRUE(dies(near));
-  EXPECT_TRUE(dies(far)) << "although it has left the group";
+  EXPECT_TRUE(platform::ends(near));
+  EXPECT_TRUE(platform::ends(far)) << "although it has left the group";
 }
 
 size_t entries(const Path& folder) { return platform::list_folder(folder)->size(); }

@@ -12,6 +12,7 @@
 #include "engines/engine_paths.h"
 #include "json/json.h"
 #include "media/pictures/picture_fixtures.h"
+#include "platform/process_state.h"
 #include "platform/temporary_folder.h"
 #include "process/engine_process.h"
 
@@ -263,13 +264,6 @@ TEST_F(Merivon, RefusesWhatItCannotGenerate) {
   }
 }
 
-// 'R', 'S' or 'D' while it runs, 'T' while it is stopped, 'Z' when it is dead, '?' when it is gone.
-char state_of(int process) {
-  const auto stat = platform::read_file(fmt::format("/proc/{}/stat", process));
-  const size_t name_end = stat ? stat->rfind(')') : std::string::npos;
-  return name_end == std::string::npos ? '?' : (*stat)[name_end + 2];
-}
-
 TEST_F(Merivon, PausesAndStopsWithItsEngines) {
   make_hanging_engine();
   std::atomic<int> program = 0;
@@ -278,9 +272,12 @@ TEST_F(Merivon, PausesAndStopsWithItsEngines) {
     const int engine_process = hanging_engine();
     wait_until([&] { return program != 0; });
     kill(program, SIGTSTP);
-    wait_until([&] { return state_of(program) == 'T' && state_of(engine_process) == 'T'; });
+    wait_until([&] {
+      return platform::process_state(program) == 'T' &&
+             platform::process_state(engine_process) == 'T';
+    });
     kill(program, SIGCONT);
-    wait_until([&] { return state_of(engine_process) != 'T'; });
+    wait_until([&] { return platform::process_state(engine_process) != 'T'; });
     kill(program, SIGINT);
   });
   const auto ran = process::run_engine_process(
@@ -308,12 +305,10 @@ TEST_F(Merivon, LeavesNoEngineWhenWhoeverStartedItIsKilled) {
     _exit(0);
   }
   const int engine_process = hanging_engine();
-  // Gone, or dead and not yet waited for.
-  const auto ended = [&] { return std::string_view("?Z").contains(state_of(engine_process)); };
-  EXPECT_FALSE(ended());
+  EXPECT_TRUE(platform::is_running(engine_process));
   kill(starter, SIGKILL);
   waitpid(starter, nullptr, 0);
-  wait_until(ended);
+  EXPECT_TRUE(platform::ends(engine_process));
 }
 
 TEST_F(Merivon, RefusesABrokenConfiguration) {
