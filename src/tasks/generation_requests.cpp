@@ -1,5 +1,6 @@
 #include "tasks/generation_requests.h"
 
+#include "json/json.h"
 #include "json/record.h"
 
 namespace torvane::tasks {
@@ -50,5 +51,15 @@ JSON_RECORD(CatalogGenerationRequest,
             nullable("quality", &CatalogGenerationRequest::quality),
             nullable("plannerEnabled", &CatalogGenerationRequest::planner_enabled).by_position(),
             nullable("gpuSelection", &CatalogGenerationRequest::gpu_selection));
+
+Result<ResolutionValue> read_resolution_value(const json::Value& value) {
+  if (const auto edge = json::from_value<uint32_t>(value)) return *edge;
+  if (const auto source = json::from_value<SourceResolution>(value)) return *source;
+  return fail(Error::unparsable("data did not match any variant of untagged enum ResolutionValue"));
+}
+
+Result<json::Value> resolution_value_to_value(const ResolutionValue& resolution) {
+  return std::visit([](auto value) { return json::to_value(value); }, resolution);
+}
 
 }  // namespace torvane::tasks
