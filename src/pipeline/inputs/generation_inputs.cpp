@@ -28,4 +28,10 @@ JSON_RECORD(ReconstructionInput, kRefuseUnknown, required("input", &Reconstructi
 
 JSON_TAGGED(GenerationInputs, "mode", "materials", "colmap");
 
+JSON_RECORD(ColmapModelCandidate, required("model", &ColmapModelCandidate::model),
+            required("imageCandidates", &ColmapModelCandidate::image_candidates));
+
+JSON_RECORD(ColmapDiscovery, required("models", &ColmapDiscovery::models),
+            nullable("database", &ColmapDiscovery::database));
+
 }  // namespace torvane::pipeline

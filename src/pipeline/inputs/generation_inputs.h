@@ -80,4 +80,22 @@ struct GenerationInputs {
   static const json::Type& json();
 };
 
+// A sparse model of COLMAP's that was found, and the folders that hold its pictures.
+struct ColmapModelCandidate {
+  Path model;
+  std::vector<Path> image_candidates;
+
+  bool operator==(const ColmapModelCandidate&) const = default;
+  static const json::Type& json();
+};
+
+// What was found where the user has to choose.
+struct ColmapDiscovery {
+  std::vector<ColmapModelCandidate> models;
+  std::optional<Path> database;
+
+  bool operator==(const ColmapDiscovery&) const = default;
+  static const json::Type& json();
+};
+
 }  // namespace torvane::pipeline
