@@ -20,8 +20,7 @@ struct EnginePaths {
 };
 
 // The engines in the folder that KESTRANO_ENGINE_DIR names, else in the first "engines" folder that
-// find_engine_folder() meets. `resources` is a folder that the program was
-// installed with.
+// find_engine_folder() meets. `resources` is a folder that the program was installed with.
 EnginePaths resolve_engine_dir(const std::optional<Path>& resources = {});
 
 // Looks below the resources, beside the program and above it, and only then in the working folder

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "base/threads.h"
 #include "engines/acceleration.h"
 #include "engines/gpu_selection.h"
 #include "engines/scripted_engines.h"
@@ -179,6 +180,21 @@ TEST_F(Gpus, AreListedByTheTrainer) {
   EXPECT_TRUE(detect_all(false)) << "remembered";
   EXPECT_EQ(detect_all(true).error().detail(),
             "No Brush-compatible hardware graphics device was detected");
+}
+
+TEST_F(Gpus, WhatACancelHasCutShortIsNotRemembered) {
+  script(engines.brush,
+         "echo 'adapters [AdapterInfo { name: \"A\", device_type: DiscreteGpu }]'; touch answered");
+  nvidia_smi("sleep 300");
+  const CancelToken cancel;
+  const auto canceller = start_worker([&] {
+    for (int i = 0; i < 2000 && !platform::is_file(folder / "brush/answered"); ++i)
+      std::this_thread::sleep_for(10ms);
+    cancel.cancel();
+  });
+  EXPECT_TRUE(detect_gpu_adapters(engines, true, cancel).error().is_cancelled());
+  nvidia_cards("0, A, 581.15, 8.9, 24564");
+  EXPECT_EQ(detect_gpu_adapters(engines, false, {})->devices.at(0).colmap_gpu_index, 0u);
 }
 
 TEST_F(Gpus, ToolsThatHangAreGivenUp) {

@@ -17,8 +17,7 @@ std::optional<Path> find_nvidia_smi();
 // Its arguments for a list of cards with these columns.
 std::vector<std::string> nvidia_smi_query(std::string_view columns);
 
-// A line of that list. The name is the second column and may
-// itself hold commas.
+// A line of that list. The name is the second column and may itself hold commas.
 struct NvidiaSmiRow {
   std::string_view first;
   std::string name;

@@ -1,5 +1,4 @@
-// The one COLMAP build that this system knows and trusts: version, commit and what is built into
-// it.
+// The one COLMAP build that this system knows and trusts: version, commit and contents.
 #pragma once
 
 #include <array>
