@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <linux/fs.h>
 #include <sys/ioctl.h>
-#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -191,19 +190,6 @@ Result<> File::close() {
   // Not repeated after a signal: Linux has closed the file even then.
   if (::close(descriptor_.release()) != 0 && errno != EINTR) return system_failure();
   return {};
-}
-
-Result<MappedFile> MappedFile::open(const Path& path) {
-  const File file = TRY(File::open(path));
-  const size_t size = TRY(file.status()).size;
-  if (size == 0) return MappedFile({});
-  void* address = ::mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file.descriptor(), 0);
-  if (address == MAP_FAILED) return system_failure();
-  return MappedFile({static_cast<const char*>(address), size});
-}
-
-MappedFile::~MappedFile() {
-  if (!bytes_.empty()) ::munmap(const_cast<char*>(bytes_.data()), bytes_.size());
 }
 
 Result<std::string> read_file(const Path& path, uint64_t limit) {

@@ -70,23 +70,6 @@ class File {
   Descriptor descriptor_;
 };
 
-// A whole file in memory without reading it first; pages come in as they are used.
-class MappedFile {
- public:
-  static Result<MappedFile> open(const Path& path);
-  MappedFile(MappedFile&& other) noexcept : bytes_(std::exchange(other.bytes_, {})) {}
-  MappedFile& operator=(MappedFile&& other) noexcept {
-    std::swap(bytes_, other.bytes_);
-    return *this;
-  }
-  ~MappedFile();
-  std::string_view bytes() const { return bytes_; }
-
- private:
-  explicit MappedFile(std::string_view bytes) : bytes_(bytes) {}
-  std::string_view bytes_;
-};
-
 // The whole content; a larger file than the limit is an error of kind InvalidData.
 Result<std::string> read_file(const Path& path,
                               uint64_t limit = std::numeric_limits<uint64_t>::max());

@@ -99,8 +99,6 @@ TEST_F(Files, ReadingHasLimits) {
   EXPECT_FALSE(read_file("/proc/self/status")->empty()) << "a file that reports size 0";
   ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
   EXPECT_EQ(*read_file(folder / "pipe"), "") << "nobody writes, and nobody waits";
-  EXPECT_EQ(MappedFile::open(a)->bytes(), "12345");
-  EXPECT_EQ(MappedFile::open(write("empty", ""))->bytes(), "");
 }
 
 TEST_F(Files, DatesMayLieBeyondWhatNanosecondsReach) {
