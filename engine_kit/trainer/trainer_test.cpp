@@ -18,6 +18,12 @@ using namespace std::literals;
 using testing::HasSubstr;
 using torvane::shown;
 
+Path new_folder() {
+  std::string path = testing::TempDir() + "trainer-test-XXXXXX";
+  if (!mkdtemp(path.data())) throw std::runtime_error("no temporary folder");
+  return path;
+}
+
 Camera camera_of(int width, int height) {
   return {width,
           height,
@@ -152,9 +158,6 @@ class TrainingTest : public testing::Test {
   static constexpr int kWidth = 64, kHeight = 48, kViews = 9;
 
   TrainingTest() {
-    folder_ = testing::TempDir() + "trainer_test_" +
-              testing::UnitTest::GetInstance()->current_test_info()->name();
-    std::filesystem::remove_all(folder_);
     std::filesystem::create_directories(folder_ / "sparse" / "0");
     std::filesystem::create_directories(folder_ / "images");
     write_camera(1, {kWidth, kWidth, kWidth / 2, kHeight / 2});
@@ -224,7 +227,7 @@ class TrainingTest : public testing::Test {
     return output;
   }
 
-  Path folder_;
+  Path folder_ = new_folder();
   const Model scene_ = some_splats(60);
 };
 
@@ -368,12 +371,13 @@ TEST(Pixels, SixteenBitsBecomeEight) {
   constexpr std::string_view kFile =
       "89504e470d0a1a0a0000000d4948445200000001000000011002000000c0e78f9d0000000f49444154789c637070"
       "68683870000008870301b371bdd30000000049454e44ae426082";
-  const Path path = testing::TempDir() + "sixteen_bits.png";
+  const Path folder = new_folder(), path = folder / "photo.png";
   std::ofstream file(path, std::ios::binary);
   for (size_t i = 0; i < kFile.size(); i += 2)
     file.put(char(torvane::hex_digit(kFile[i]) * 16 + torvane::hex_digit(kFile[i + 1])));
   file.close();
   const auto pixels = kit::read_pixels(path);
+  std::filesystem::remove_all(folder);
   ASSERT_TRUE(pixels) << pixels.error().text();
   EXPECT_THAT(pixels->values, testing::ElementsAre(0x40, 0x80, 0xc0, 0xff));
 }
