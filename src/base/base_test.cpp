@@ -161,6 +161,16 @@ TEST(Threads, FirstFailureWinsAndScopesAreInherited) {
   EXPECT_TRUE(parallel_for(0, cancelled, [](size_t) -> Result<> { return {}; }));
 }
 
+TEST(Threads, ACancelEndsTheWaitForATurn) {
+  std::timed_mutex mutex;
+  const CancelToken cancel;
+  const auto turn = lock_unless_cancelled(mutex, cancel);
+  ASSERT_TRUE(turn);
+  const auto next = start_worker(
+      [&] { EXPECT_TRUE(lock_unless_cancelled(mutex, cancel).error().is_cancelled()); });
+  cancel.cancel();
+}
+
 TEST(Threads, AreNotNeeded) {
   const pid_t process = fork();
   if (process == 0) {

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <atomic>
 #include <exception>
-#include <mutex>
 #include <optional>
 #include <system_error>
 
@@ -73,6 +72,13 @@ Result<> parallel_for(size_t count, const CancelToken& cancel,
   }
   if (failure) return fail(*std::move(failure));
   return {};
+}
+
+Result<std::unique_lock<std::timed_mutex>> lock_unless_cancelled(std::timed_mutex& mutex,
+                                                                 const CancelToken& cancel) {
+  std::unique_lock lock(mutex, std::defer_lock);
+  while (!lock.try_lock_for(std::chrono::milliseconds(50))) TRY(cancel.check());
+  return lock;
 }
 
 void run_together(const std::vector<std::function<void()>>& jobs) {

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <thread>
 #include <vector>
 
@@ -38,6 +39,10 @@ std::jthread start_worker(std::function<void()> work);
 // call is begun. An exception in the work is a failure with its text.
 Result<> parallel_for(size_t count, const CancelToken& cancel,
                       const std::function<Result<>(size_t)>& work, size_t threads = 0);
+
+// Waits for its turn where others may take long, at most until cancelled.
+Result<std::unique_lock<std::timed_mutex>> lock_unless_cancelled(std::timed_mutex& mutex,
+                                                                 const CancelToken& cancel);
 
 // Does different jobs at the same time and waits for all. Each keeps its own result; none throws.
 void run_together(const std::vector<std::function<void()>>& jobs);

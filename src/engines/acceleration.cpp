@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
+#include "base/threads.h"
 #include "engines/engine_manifest.h"
 #include "engines/health_log.h"
 
@@ -72,10 +73,11 @@ class Cache {
     status_ = status;
     taken_ = std::chrono::steady_clock::now();
   }
-  std::mutex& detection() { return detection_; }
+  std::timed_mutex& detection() { return detection_; }
 
  private:
-  std::mutex mutex_, detection_;
+  std::mutex mutex_;
+  std::timed_mutex detection_;
   std::optional<ColmapAccelerationStatus> status_;
   std::chrono::steady_clock::time_point taken_;
 };
@@ -168,7 +170,9 @@ ColmapAccelerationStatus detect_acceleration(const AccelerationRequirements& req
       return fallback_to_last_valid_detection(NvidiaSmiFailure::kFailed, requirements, {});
     if (const auto known = cache().read()) return *known;
   } else {
-    detection.lock();
+    auto turn = lock_unless_cancelled(cache().detection(), cancel);
+    if (!turn) return fallback_to_last_valid_detection(NvidiaSmiFailure::kFailed, requirements, {});
+    detection = *std::move(turn);
   }
 
   const int attempts = mode == GpuDetectionMode::kSingleAttempt ? 1 : 3;

@@ -157,9 +157,9 @@ Result<VideoInfo> validate_video_info(std::string_view report) {
 
 Result<VideoProbe> probe_media(const EnginePaths& engines, const Path& video,
                                process::RunContext& run, const std::optional<Path>& log_path) {
-  if (const auto status = platform::file_status(video); !status)
-    return fail(Error::unsupported_path(video).with_context(status.error().detail()));
-  if (!platform::is_file(video)) return fail(Error::unsupported_path(video));
+  const auto status = platform::file_status(video);
+  if (!status) return fail(Error::unsupported_path(video).with_context(status.error().detail()));
+  if (!status->is_regular()) return fail(Error::unsupported_path(video));
   // Absolute, so that no name can be taken for an option and the working folder doesn't matter.
   const Path input = TRY(platform::absolute_path(video));
   const auto output = TRY(process::run_engine_process(

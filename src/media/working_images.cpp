@@ -101,6 +101,10 @@ Result<std::string> prepared_frame_name(size_t index, const Path& source, std::s
   return fmt::format("{}{:06}{}", prefix, index + 1, lower_ascii(source.extension().native()));
 }
 
+std::string source_frame_name(uint64_t index, std::string_view ending) {
+  return fmt::format("{}{:010}{}", kFramePrefix, index, ending);
+}
+
 Path mask_path(const Path& masks, const Path& frame) {
   return masks / (frame.filename().native() + ".png");
 }

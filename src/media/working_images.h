@@ -33,6 +33,8 @@ struct VerifiedImages {
 // "frame_000001.jpg" for the first picture; an unsupported path when it is none by its name.
 Result<std::string> prepared_frame_name(size_t index, const Path& source,
                                         std::string_view prefix = kFramePrefix);
+// "frame_0000000007.jpg" for the one with number 7 in its source, when that is kept in the name.
+std::string source_frame_name(uint64_t index, std::string_view ending);
 // Of the frame "frame_000001.jpg": "frame_000001.jpg.png".
 Path mask_path(const Path& masks, const Path& frame);
 

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "base/numbers.h"
+#include "base/threads.h"
 #include "engines/arguments.h"
 #include "engines/colmap/build.h"
 #include "engines/probe.h"
@@ -139,9 +140,8 @@ BaBackendDecision check_caspar_capability(const std::optional<uint32_t>& gpu_ind
     if (!known) known = std::make_shared<Cell>();
     cell = known;
   }
-  std::unique_lock lock(cell->mutex, std::defer_lock);
-  while (!lock.try_lock_for(std::chrono::milliseconds(50)))
-    if (const auto wanted = cancel.check(); !wanted) return on_ceres(wanted.error().text());
+  const auto lock = lock_unless_cancelled(cell->mutex, cancel);
+  if (!lock) return on_ceres(lock.error().text());
   if (cell->decision) return *cell->decision;
   BaBackendDecision decision = try_caspar(*gpu_index, colmap, cancel);
   // A cancelled trial says nothing about the card.

@@ -20,8 +20,6 @@ namespace {
 
 std::unexpected<Error> unsupported() { return fail(unsupported_panorama_folder_error()); }
 
-std::string prepared_name(size_t index) { return fmt::format("{}{:010}.png", kFramePrefix, index); }
-
 // As RGBA, and before it is made smaller.
 Result<> check_decoded_size(uint64_t width, uint64_t height) {
   if (width * height <= kPictureMemoryLimit / 4) return {};
@@ -76,7 +74,7 @@ Result<PanoramaCheckpoint> plan_images(const Path& folder, const ImageSequence& 
                               .source_name = name,
                               .source_sha256 = sha256,
                               .orientation = orientation,
-                              .prepared_name = prepared_name(sources.size())};
+                              .prepared_name = source_frame_name(sources.size(), ".png")};
     if (const auto origin = origins.find(name); origin != origins.end())
       source.original = origin->second;
     sources.push_back(std::move(source));
@@ -97,7 +95,7 @@ Result<> check_plan(const PanoramaCheckpoint& plan, const ImageSequence& sequenc
   TRY(check_decoded_size(plan.sfm_width, plan.sfm_height));
   for (size_t i = 0; i < sequence.images.size(); ++i) {
     const ImageSourceMapping& source = (*plan.image_sources)[i];
-    if (source.source_image_index != i || source.prepared_name != prepared_name(i))
+    if (source.source_image_index != i || source.prepared_name != source_frame_name(i, ".png"))
       return unsupported();
   }
   return {};

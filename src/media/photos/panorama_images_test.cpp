@@ -3,8 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "media/input_identity.h"
-#include "media/pictures/jpeg_codec.h"
-#include "media/pictures/orientation.h"
 #include "media/pictures/picture_fixtures.h"
 #include "media/pictures/picture_segments.h"
 #include "media/pictures/png_codec.h"
@@ -14,29 +12,6 @@ namespace torvane::media {
 namespace {
 
 using namespace fixtures;
-
-TEST(Orientation, EveryPhotoIsTurnedAsItIsShown) {
-  const Picture stored = {
-      .size = {.width = 3, .height = 2}, .channels = 1, .samples = {1, 2, 3, 4, 5, 6}};
-  const std::vector<uint8_t> shown[] = {{1, 2, 3, 4, 5, 6}, {3, 2, 1, 6, 5, 4}, {6, 5, 4, 3, 2, 1},
-                                        {4, 5, 6, 1, 2, 3}, {1, 4, 2, 5, 3, 6}, {4, 1, 5, 2, 6, 3},
-                                        {6, 3, 5, 2, 4, 1}, {3, 6, 2, 5, 1, 4}};
-  for (uint8_t orientation = 1; orientation <= 8; ++orientation) {
-    const Picture picture = upright(stored, orientation);
-    EXPECT_EQ(picture.size, turned(stored.size, orientation)) << +orientation;
-    EXPECT_EQ(picture.samples, shown[orientation - 1]) << +orientation;
-  }
-}
-
-TEST(JpegCodec, RefusesWhatIsNotWhole) {
-  const std::string bytes = jpeg({.width = 64, .height = 32});
-  const auto picture = decode_jpeg(bytes);
-  ASSERT_TRUE(picture);
-  EXPECT_EQ(picture->samples, std::vector<uint8_t>(64 * 32 * 3, 0x60));
-  EXPECT_FALSE(decode_jpeg(std::string_view(bytes).substr(0, bytes.size() - 20)));
-  EXPECT_FALSE(decode_jpeg("\xFF\xD8"));
-  EXPECT_FALSE(decode_jpeg(jpeg({.width = 64, .height = 32}, {}, 4)));
-}
 
 TEST(PanoramaSizes, GoByTheTier) {
   struct Case {

@@ -107,8 +107,7 @@ Result<> name_by_source_frame(const Path& folder, std::string_view ending,
                               const std::vector<FrameStatisticsRecord>& records) {
   for (size_t i = 0; i < records.size(); ++i) {
     const std::string written = fmt::format("{}{:06}{}", kFramePrefix, i + 1, ending);
-    const std::string name =
-        fmt::format("{}{:010}{}", kFramePrefix, records[i].source_frame_index, ending);
+    const std::string name = source_frame_name(records[i].source_frame_index, ending);
     TRY(platform::rename_replacing(folder / written, folder / name));
   }
   return {};

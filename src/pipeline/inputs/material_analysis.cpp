@@ -1,9 +1,9 @@
 #include "pipeline/inputs/material_analysis.h"
 
 #include <deque>
-#include <mutex>
 
 #include "base/text.h"
+#include "base/threads.h"
 #include "engines/ffprobe.h"
 #include "json/record.h"
 #include "media/input_identity.h"
@@ -70,11 +70,11 @@ bool is_of(const InputAnalysis& analysis, const std::string& identity) {
 Result<InputAnalysis> analyze_material_source(const engines::EnginePaths& engines, const Path& path,
                                               process::RunContext& run) {
   constexpr size_t kRemembered = 8;
-  static std::mutex mutex;
+  static std::timed_mutex mutex;
   static std::deque<InputAnalysis> memory;
 
   const std::string identity = TRY(identity_of(path));
-  const std::lock_guard lock(mutex);
+  const auto lock = TRY(lock_unless_cancelled(mutex, run.cancel));
   for (const InputAnalysis& known : memory)
     if (is_of(known, identity)) return known;
 

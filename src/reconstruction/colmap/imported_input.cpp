@@ -1,10 +1,10 @@
 #include "reconstruction/colmap/imported_input.h"
 
 #include <deque>
-#include <mutex>
 #include <unordered_map>
 
 #include "base/sha256.h"
+#include "base/threads.h"
 #include "json/record.h"
 #include "media/input_identity.h"
 #include "media/pictures/image_projection.h"
@@ -116,7 +116,7 @@ class Validator {
  public:
   Result<ValidatedColmapInput> validate(ColmapInput input, const CancelToken& cancel) {
     const auto expected = std::exchange(input.identity, std::nullopt);
-    const std::scoped_lock lock(mutex_);
+    const auto lock = TRY(lock_unless_cancelled(mutex_, cancel));
     if (const Remembered* known = find_unchanged(input)) {
       if (expected && *expected != known->result.identity) return input_changed();
       return known->result;
@@ -172,7 +172,7 @@ class Validator {
     return Remembered{input, before, std::move(result)};
   }
 
-  std::mutex mutex_;
+  std::timed_mutex mutex_;
   std::deque<Remembered> memory_;
 };
 

@@ -1,0 +1,21 @@
+#include "media/pictures/jpeg_codec.h"
+
+#include <gtest/gtest.h>
+
+#include "media/pictures/picture_fixtures.h"
+
+namespace torvane::media {
+namespace {
+
+TEST(JpegCodec, RefusesWhatIsNotWhole) {
+  const std::string bytes = fixtures::jpeg({.width = 64, .height = 32});
+  const auto picture = decode_jpeg(bytes);
+  ASSERT_TRUE(picture);
+  EXPECT_EQ(picture->samples, std::vector<uint8_t>(64 * 32 * 3, 0x60));
+  EXPECT_FALSE(decode_jpeg(std::string_view(bytes).substr(0, bytes.size() - 20)));
+  EXPECT_FALSE(decode_jpeg("\xFF\xD8"));
+  EXPECT_FALSE(decode_jpeg(fixtures::jpeg({.width = 64, .height = 32}, {}, 4)));
+}
+
+}  // namespace
+}  // namespace torvane::media
