@@ -102,7 +102,7 @@ struct TaskRecord {
   std::optional<std::string> unit;
   std::optional<double> eta_seconds;
   std::optional<TaskError> error;
-  std::optional<json::Value> result;  // a PipelineResult
+  std::optional<json::Value> result;  // a pipeline::PipelineResult
   std::vector<TaskRun> runs;          // oldest first
   std::optional<std::string> client_request_id;
   std::optional<json::Value> request_parameters;

@@ -1,8 +1,8 @@
-#include "tasks/pipeline_result.h"
+#include "pipeline/run/pipeline_result.h"
 
 #include "json/record.h"
 
-namespace torvane::tasks {
+namespace torvane::pipeline {
 
 JSON_RECORD(PipelineResult, required("projectId", &PipelineResult::project_id),
             required("projectPath", &PipelineResult::project_path),
@@ -18,4 +18,4 @@ JSON_RECORD(PipelineResult, required("projectId", &PipelineResult::project_id),
             nullable("warning", &PipelineResult::warning),
             required("logsDirectory", &PipelineResult::logs_directory));
 
-}  // namespace torvane::tasks
+}  // namespace torvane::pipeline

@@ -7,7 +7,7 @@
 
 #include "json/type.h"
 
-namespace torvane::tasks {
+namespace torvane::pipeline {
 
 struct PipelineResult {
   std::string project_id;
@@ -28,4 +28,4 @@ struct PipelineResult {
   static const json::Type& json();
 };
 
-}  // namespace torvane::tasks
+}  // namespace torvane::pipeline
