@@ -14,7 +14,12 @@ namespace torvane::engines {
 inline std::string argument_text(const char* value) { return value; }
 inline std::string argument_text(const std::string& value) { return value; }
 inline std::string argument_text(std::string_view value) { return std::string(value); }
-inline std::string argument_text(const Path& value) { return value.native(); }
+// Absolute: engines work in folders of their own, where a relative path would lead elsewhere.
+inline std::string argument_text(const Path& value) {
+  std::error_code error;
+  const Path absolute = std::filesystem::absolute(value, error);
+  return error ? value.native() : absolute.native();
+}
 inline std::string argument_text(std::integral auto value) {
   return std::to_string(value);  // true is 1
 }

@@ -59,7 +59,7 @@ Result<std::vector<std::string>> build_trainer_arguments(const BrushTraining& tr
   add_option(arguments, "--export-every", training.preset.total_steps);  // once, at the end
   add_option(arguments, "--export-path", training.export_folder);
   add_option(arguments, "--export-name", kTrainerExport);
-  arguments.push_back(training.dataset.native());
+  arguments.push_back(argument_text(training.dataset));
   if (!grow_at_once) add_option(arguments, "--sh-degree", degree);
   if (training.alpha != AlphaInterpretation::kRuntimeDefault)
     add_option(arguments, "--alpha-mode", name_of(training.alpha));

@@ -51,8 +51,8 @@ struct Verdict {
 
 Verdict judge_colmap(const std::string& step, const ProcessTermination& termination,
                      const EngineFailureSignals& signals) {
-  if (termination.crashed()) return {FailureClass::kColmapCrash, {}};
   if (!signals.storage.empty()) return {FailureClass::kMapperStorage, signals.storage};
+  if (termination.crashed()) return {FailureClass::kColmapCrash, signals.exception};
   if (step == "mapper" && !signals.no_model.empty())
     return {FailureClass::kMapperSource, signals.no_model};
   return {};
@@ -111,7 +111,8 @@ void classify_engine_failure(EngineFailureSignals& signals, std::string_view lin
       {is_storage_failure_text, &signals.storage},
       {is_dataset_read_failure_text, &signals.dataset},
       {is_no_usable_sparse_model_text, &signals.no_model},
-      {is_non_finite_loss_text, &signals.non_finite_loss}};
+      {is_non_finite_loss_text, &signals.non_finite_loss},
+      {is_exception_text, &signals.exception}};
   for (const auto& [matches, evidence] : kinds)
     if (matches(line)) keep(*evidence, line);
 

@@ -24,6 +24,7 @@ struct EngineFailureSignals {
 
   Evidence out_of_memory, buffer_too_big, device_lost, unsupported_feature;
   Evidence storage, dataset, no_model, non_finite_loss;
+  Evidence exception;  // the last words of a C++ program, far above the end of its output
   bool no_sparse_model_seen = false;
   bool diagnostic_seen = false;
   bool gpu_initialization_started = false;

@@ -38,7 +38,14 @@ TEST(EngineFailures, OfColmapHaveAClass) {
   EXPECT_EQ(
       failure(PipelineEngine::kColmap, "exhaustive_matcher", "No images registered").failure_class,
       std::nullopt);
-  EXPECT_EQ(mapper("database is locked", kCrash).failure_class, Class::kColmapCrash);
+  // It ends so where it only lacks space, and writes a stack trace after its reason.
+  const auto kAborted = ProcessTermination::signalled(6, false);
+  const std::string reason = "what():  [database_sqlite.cc:1737] SQLite error: ";
+  EXPECT_EQ(mapper(reason + "database or disk is full\n*** SIGABRT", kAborted).failure_class,
+            Class::kMapperStorage);
+  const EngineFailure unknown = mapper(reason + "constraint failed\n*** SIGABRT", kAborted);
+  EXPECT_EQ(unknown.failure_class, Class::kColmapCrash);
+  EXPECT_THAT(unknown.detail, StartsWith(reason + "constraint failed\n---"));
   EXPECT_FALSE(mapper("", kCrash).heuristic);
   EXPECT_TRUE(mapper("disk full").heuristic);
   EXPECT_EQ(mapper("disk full\nlast words").detail,

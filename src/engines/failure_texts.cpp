@@ -57,6 +57,7 @@ bool is_storage_failure_text(std::string_view text) {
                          "readonly database",
                          "no space left",
                          "disk full",
+                         "disk is full",
                          "input/output error",
                          "being used by another process",
                          "used by another process",
@@ -93,6 +94,8 @@ bool is_non_finite_loss_text(std::string_view text) {
   return has_any(lower_ascii(text),
                  {"non-finite training loss", "training loss became nan", "numerical divergence"});
 }
+
+bool is_exception_text(std::string_view text) { return trim(text).starts_with("what():"); }
 
 bool no_sparse_model_error(std::string_view text) {
   text = trim(text);

@@ -15,6 +15,7 @@ bool is_storage_failure_text(std::string_view text);
 bool is_dataset_read_failure_text(std::string_view text);
 bool is_no_usable_sparse_model_text(std::string_view text);
 bool is_non_finite_loss_text(std::string_view text);
+bool is_exception_text(std::string_view text);
 
 // The text is COLMAP's message for a mapper run that made no model, and nothing else.
 bool no_sparse_model_error(std::string_view text);

@@ -3,16 +3,13 @@
 #pragma once
 
 #include "engines/acceleration.h"
+#include "engines/colmap/cli_family.h"
 #include "engines/engine_paths.h"
 
 namespace torvane::engines {
 
 enum class EngineKind { kFfmpeg, kFfprobe, kColmap, kBrush };
 ENUM_NAMES(EngineKind, "ffmpeg", "ffprobe", "colmap", "brush");
-
-// The names that COLMAP has for its GPU options.
-enum class ColmapCliFamily { kLegacy39, kModern4 };
-ENUM_NAMES(ColmapCliFamily, "legacy39", "modern4");
 
 struct EngineCheck {
   EngineKind kind = EngineKind::kFfmpeg;

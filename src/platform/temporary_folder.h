@@ -8,10 +8,12 @@ namespace torvane::platform {
 
 class TemporaryFolder {
  public:
-  // Made in the system's folder for temporary files.
-  TemporaryFolder()
-      : path_(std::filesystem::temp_directory_path() / ("torvane-" + random_uuid().text())) {
-    std::filesystem::create_directory(path_);
+  // Made in the system's folder for temporary files, if that is possible at all.
+  TemporaryFolder() {
+    std::error_code error;
+    const Path system = std::filesystem::temp_directory_path(error);
+    path_ = (error ? Path("/tmp") : system) / ("torvane-" + random_uuid().text());
+    std::filesystem::create_directory(path_, error);
   }
   ~TemporaryFolder() { (void)remove_tree(path_); }
   TemporaryFolder(const TemporaryFolder&) = delete;

@@ -2,7 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "platform/files.h"
+#include "platform/temporary_folder.h"
 
 namespace torvane::process {
 namespace {
@@ -207,9 +207,15 @@ Result<EngineProcessOutput> run_engine_process(const EngineProcessRequest& reque
     observer.second_passed = [&] { tell(Heartbeat{static_cast<uint64_t>(elapsed_ms())}); };
   }
 
+  // What an engine leaves among the temporary files ends with it. COLMAP writes a log there at
+  // every start, with the names of the user's files.
+  const platform::TemporaryFolder temporary;
+  auto environment = request.environment;
+  environment.emplace_back("TMPDIR", temporary.path().native());
+
   const auto ended = platform::run_child({.executable = request.executable,
                                           .arguments = request.arguments,
-                                          .environment = request.environment,
+                                          .environment = environment,
                                           .working_directory = request.working_directory,
                                           .time_limit = request.time_limit},
                                          cancel, observer);

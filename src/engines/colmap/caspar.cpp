@@ -8,8 +8,7 @@
 #include "engines/arguments.h"
 #include "engines/colmap/build.h"
 #include "engines/probe.h"
-#include "platform/files.h"
-#include "platform/random.h"
+#include "platform/temporary_folder.h"
 
 namespace torvane::engines {
 namespace {
@@ -81,9 +80,10 @@ Result<> write_probe_model(const Path& folder) {
   return platform::write_new_file(folder / "points3D.txt", points);
 }
 
-BaBackendDecision adjust_probe_model(const Path& folder, uint32_t gpu_index, const Path& colmap,
+BaBackendDecision adjust_probe_model(uint32_t gpu_index, const Path& colmap,
                                      const CancelToken& cancel) {
-  const Path input = folder / "input", output = folder / "output";
+  const platform::TemporaryFolder folder;
+  const Path input = folder.path() / "input", output = folder.path() / "output";
   const auto prepared = [&]() -> Result<> {
     TRY(platform::create_folders(input));
     TRY(platform::create_folders(output));
@@ -117,12 +117,7 @@ BaBackendDecision try_caspar(uint32_t gpu_index, const Path& colmap, const Cance
   if (auto problem = check_mapper_caspar_options(mapper->text))
     return on_ceres(*std::move(problem));
 
-  std::error_code error;
-  const Path folder = std::filesystem::temp_directory_path(error) /
-                      ("torvane-caspar-" + platform::random_uuid().text());
-  BaBackendDecision decision = adjust_probe_model(folder, gpu_index, colmap, cancel);
-  (void)platform::remove_tree(folder);
-  return decision;
+  return adjust_probe_model(gpu_index, colmap, cancel);
 }
 
 }  // namespace

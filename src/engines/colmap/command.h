@@ -7,7 +7,7 @@
 
 namespace torvane::engines {
 
-// The subcommand and its options. Relative paths among them are taken from `folder`. Progress goes
+// The subcommand and its options, as add_option() writes them; it works in `folder`. Progress goes
 // to the run. A step that starts COLMAP several times gives each the same `shared_progress`, so
 // that it never goes back.
 //
@@ -19,11 +19,5 @@ Result<> run_colmap_command(const EngineStep& step, const std::vector<std::strin
 // Adds "[Torvane] ..." to the step's log: what the system decided, and why. A log that can't be
 // written doesn't stop the step.
 void append_colmap_explanation(const EngineStep& step, std::string_view text);
-
-// COLMAP 4 has "--FeatureExtraction.use_gpu" where 3.9 had "--SiftExtraction.use_gpu". This is the
-// part before the point that the subcommand understands, asked of its help text.
-Result<std::string> extraction_option_group(const EnginePaths& engines, const CancelToken& cancel);
-Result<std::string> matching_option_group(const EnginePaths& engines, const std::string& subcommand,
-                                          const CancelToken& cancel);
 
 }  // namespace torvane::engines

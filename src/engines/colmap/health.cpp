@@ -59,13 +59,8 @@ Result<HelpTexts> read_help(const Path& colmap, const CancelToken& cancel) {
 }
 
 std::optional<ColmapCliFamily> cli_family(const HelpTexts& help) {
-  const auto has = [&](std::string_view extraction, std::string_view matching) {
-    return help.of_extractor.contains(extraction) && help.of_matcher.contains(matching);
-  };
-  if (has("--FeatureExtraction.use_gpu", "--FeatureMatching.use_gpu"))
-    return ColmapCliFamily::kModern4;
-  if (has("--SiftExtraction.use_gpu", "--SiftMatching.use_gpu")) return ColmapCliFamily::kLegacy39;
-  return std::nullopt;
+  const auto family = find_cli_family(help.of_extractor);
+  return family == find_cli_family(help.of_matcher) ? family : std::nullopt;
 }
 
 std::string_view family_label(const std::optional<ColmapCliFamily>& family) {

@@ -48,6 +48,11 @@ std::optional<std::string_view> registered_frames(std::string_view line) {
   return token->substr(0, token->find_last_not_of("),;]") + 1);
 }
 
+// A headline of the log, or a hint to whoever chooses the options.
+bool is_for_engineers(std::string_view text) {
+  return text.starts_with("===") || text.starts_with("Your current options");
+}
+
 process::StepProgress counted(Count count, std::string unit) {
   return {.fraction = static_cast<float>(count.done) / static_cast<float>(count.total),
           .current = count.done,
@@ -65,15 +70,18 @@ std::optional<process::StepProgress> read_count(std::string_view text) {
     process::StepProgress progress = counted(*count, "images");
     // Soon done, and only then begins what the step is for.
     if (marker.starts_with("Indexing")) progress.fraction.reset();
+    if (marker.starts_with("Undistorting"))
+      progress.message = fmt::format("正在准备训练图片 {}/{}", count->done, count->total);
     return progress;
   }
-  // All pairs of blocks are matched, row by row: "[2/3, 1/3]". Each is told when it begins.
+  // All pairs of blocks are matched, row by row: "[2/3, 1/3]"; those of a list are "[2/3]". Each
+  // block is told when it begins.
   for (std::string_view marker : {"Processing block [", "Matching block ["}) {
     const auto brackets = bracketed(text, marker);
-    const size_t comma = brackets ? brackets->find(',') : std::string_view::npos;
-    if (comma == std::string_view::npos) continue;
-    const auto row = parse_count(brackets->substr(0, comma));
-    const auto column = parse_count(brackets->substr(comma + 1));
+    if (!brackets) continue;
+    const std::vector<std::string_view> counts = split(*brackets, ',');
+    const auto row = parse_count(counts[0]);
+    const auto column = counts.size() == 1 ? Count{1, 1} : parse_count(counts[1]);
     if (!row || !column) continue;
     return counted({.done = (row->done - 1) * column->total + column->done - 1,
                     .total = row->total * column->total},
@@ -95,9 +103,24 @@ std::optional<process::StepProgress> ColmapProgress::read(std::string_view line)
 
 std::optional<process::StepProgress> ColmapProgress::read_text(std::string_view text) {
   if (auto registration = read_registration(text)) return registration;
-  if (auto count = read_count(text)) return count;
-  if (is_notable_line(text)) return process::StepProgress{.message = engine_message(text)};
+  if (auto count = read_count(text)) {
+    if (text.contains("Processing image [")) count->fraction = place_in_rounds(*count);
+    return count;
+  }
+  if (text.contains("Generating sequential image pairs")) rounds_ = 1;
+  if (text.contains("Generating image pairs with vocabulary tree") && rounds_ == 1) rounds_ = 2;
+  if (is_notable_line(text) && !is_for_engineers(text))
+    return process::StepProgress{.message = engine_message(text)};
   return std::nullopt;
+}
+
+float ColmapProgress::place_in_rounds(const process::StepProgress& count) {
+  if (rounds_ != 2) return *count.fraction;
+  if (count.current <= last_of_round_) second_round_ = true;
+  last_of_round_ = count.current;
+  constexpr float kFirstRound = 0.75F;
+  return second_round_ ? kFirstRound + *count.fraction * (1 - kFirstRound)
+                       : *count.fraction * kFirstRound;
 }
 
 std::optional<process::StepProgress> ColmapProgress::read_registration(std::string_view text) {

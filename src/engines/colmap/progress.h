@@ -20,10 +20,15 @@ class ColmapProgress {
  private:
   std::optional<process::StepProgress> read_text(std::string_view text);
   std::optional<process::StepProgress> read_registration(std::string_view text);
+  float place_in_rounds(const process::StepProgress& count);
 
   const uint64_t images_;
   uint64_t registered_ = 0;  // in the model that the mapper works on; it may begin another
   float fraction_ = 0;
+  // Sequential matching with loop detection goes through the images twice.
+  int rounds_ = 0;
+  bool second_round_ = false;
+  uint64_t last_of_round_ = 0;
 };
 
 }  // namespace torvane::engines

@@ -17,7 +17,8 @@ TEST(ColmapProgress, CountsWhatTheEngineCounts) {
       {"Querying for image a [1/2].jpg [3/12]", 3, 12},
       {"Undistorting image [1/7]", 1, 7},
       {"Processing block [1/1, 1/1]", 0, 1},
-      {"Processing block [2/3, 1/3]", 3, 9}};
+      {"Processing block [2/3, 1/3]", 3, 9},
+      {"Processing block [2/3]", 1, 3}};
   for (const auto& [line, current, total] : counts) {
     const auto progress = ColmapProgress().read(line);
     ASSERT_TRUE(progress) << line;
@@ -38,6 +39,21 @@ TEST(ColmapProgress, IsNotCompleteBeforeMatchingBegins) {
   EXPECT_EQ(indexed->current, 5);
   EXPECT_EQ(indexed->fraction, std::nullopt);
   EXPECT_FLOAT_EQ(progress.read("Processing image [1/5]")->fraction.value(), 0.2F);
+}
+
+TEST(ColmapProgress, LoopDetectionIsTheLastQuarterOfMatching) {
+  ColmapProgress progress;
+  for (std::string_view line :
+       {"Generating sequential image pairs...", "Generating image pairs with vocabulary tree...",
+        "Indexing image [8/8]"})
+    (void)progress.read(line);
+  const auto fraction = [&](std::string_view line) {
+    return progress.read(line)->fraction.value();
+  };
+  EXPECT_FLOAT_EQ(fraction("Processing image [4/8]"), 0.375F);
+  EXPECT_FLOAT_EQ(fraction("Processing image [8/8]"), 0.75F);
+  EXPECT_FLOAT_EQ(fraction("Processing image [1/2]"), 0.875F);
+  EXPECT_FLOAT_EQ(fraction("Processing image [2/2]"), 1.0F);
 }
 
 TEST(ColmapProgress, FollowsTheMapper) {
@@ -94,6 +110,11 @@ TEST(ColmapProgress, PassesOnWhatIsWorthShowing) {
   for (std::string_view line : {"BUNDLE adjustment report", "Elapsed time: 0.002 [minutes]",
                                 "Loading database", "Failed to create any sparse model"})
     EXPECT_EQ(ColmapProgress().read(line).value().message, line);
+  for (std::string_view line : {"=== Feature matching & geometric verification ===",
+                                "Your current options use the maximum number of threads. Ignore "
+                                "this warning, if your machine has sufficient memory."})
+    EXPECT_FALSE(ColmapProgress().read(line)) << line;
+  EXPECT_EQ(ColmapProgress().read("Undistorting image [3/7]")->message, "正在准备训练图片 3/7");
   const std::string wide = "Loading " + std::string(400, 'x');
   EXPECT_EQ(ColmapProgress().read(wide)->message, wide.substr(0, 360) + "…");
 }

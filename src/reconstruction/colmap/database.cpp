@@ -71,6 +71,14 @@ Result<> ColmapDatabase::check_integrity(const CancelToken& cancel) const {
   return {};
 }
 
+Result<> take_in_pending_changes(const Path& database) {
+  if (!platform::path_exists(database) || check_database_sidecars(database)) return {};
+  const auto connection = TRY(map_colmap_database_error(SqliteDatabase::open_writable(database)));
+  // The first read undoes what was left half done in a journal.
+  return map_colmap_database_error(
+      connection.execute("SELECT COUNT(*) FROM sqlite_master; PRAGMA wal_checkpoint(TRUNCATE)"));
+}
+
 Result<> check_database_sidecars(const Path& database) {
   for (const char* suffix : {"-wal", "-journal"}) {
     const Path sidecar = database.native() + suffix;

@@ -82,6 +82,10 @@ class ColmapDatabase {
   SqliteDatabase database_;
 };
 
+// A COLMAP that was killed leaves what it had finished beside the database of its run, where only
+// SQLite finds it: takes it in. Nothing may be at work there.
+Result<> take_in_pending_changes(const Path& database);
+
 // Fails as "would block" while changes wait beside the database that reading it doesn't show.
 Result<> check_database_sidecars(const Path& database);
 

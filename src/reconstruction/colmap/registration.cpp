@@ -5,30 +5,39 @@
 #include "presets/current_config.h"
 #include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/model_reader.h"
+#include "reconstruction/colmap/validated_model.h"
 
 namespace torvane::reconstruction {
 
-Result<SparseRegistration> check_sparse_registration(const Path& model, uint64_t expected_images) {
+bool SparseRegistration::below_minimum() const {
+  return ratio() < presets::current_pipeline_config()->shared.minimum_registration_ratio;
+}
+
+Result<SparseRegistration> check_sparse_registration(const Path& model, uint64_t input_images) {
   for (const char* name : kBinaryModelFiles) {
     const Path file = model / name;
     const auto status = platform::file_status(file);
     if (!status && !status.error().is_not_found()) return fail(status.error());
-    if (!status || status->size <= 8) return fail("稀疏重建输出不完整：" + shown(file));
+    if (!status || status->size <= sizeof(uint64_t))
+      return fail("稀疏重建输出不完整：" + shown(file));
   }
-  SparseRegistration result;
-  result.expected_images = expected_images;
-  result.registered_images = TRY(read_colmap_count_header(model / "images.bin"));
-  result.points3d = TRY(read_colmap_count_header(model / "points3D.bin"));
-  if (result.expected_images == 0 || result.registered_images == 0 || result.points3d == 0)
-    return fail("稀疏重建没有可用的注册图像或三维点");
-  result.ratio = static_cast<double>(result.registered_images) / expected_images;
-  result.below_minimum =
-      result.ratio < presets::current_pipeline_config()->shared.minimum_registration_ratio;
-  return result;
+  SparseRegistration registration{.model = model, .input_images = input_images};
+  registration.registered_images = TRY(read_colmap_count_header(model / "images.bin"));
+  registration.points = TRY(read_colmap_count_header(model / "points3D.bin"));
+  if (input_images == 0 || registration.registered_images == 0 || registration.points == 0)
+    return no_usable_sparse_model_error();
+  if (registration.registered_images > input_images)
+    return fail("COLMAP model contains more registered images than its input");
+  TRY(load_validated_sparse_model(model));
+  return registration;
 }
 
-Result<SparseRegistration> validate_sparse_model_for_images(const Path& model, const Path& images) {
+Result<SparseRegistration> check_sparse_registration(const Path& model, const Path& images) {
   return check_sparse_registration(model, TRY(media::read_dir_sorted(images)).size());
+}
+
+std::unexpected<Error> no_usable_sparse_model_error() {
+  return fail("稀疏重建没有可用的注册图像或三维点");
 }
 
 }  // namespace torvane::reconstruction

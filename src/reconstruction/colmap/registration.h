@@ -1,4 +1,5 @@
-// How many of its images a reconstruction has found a place for.
+// Is a sparse model usable, and how many of its pictures have found a place in it? Everybody who
+// goes on from a reconstruction asks here.
 #pragma once
 
 #include <cstdint>
@@ -9,17 +10,23 @@
 namespace torvane::reconstruction {
 
 struct SparseRegistration {
-  uint64_t expected_images = 0;
+  Path model;  // its folder
+  uint64_t input_images = 0;
   uint64_t registered_images = 0;
-  uint64_t points3d = 0;
-  double ratio = 0;  // of registered to expected images
-  // Less than the configuration wants; the result carries a warning.
-  bool below_minimum = false;
+  uint64_t points = 0;
+
+  double ratio() const { return static_cast<double>(registered_images) / input_images; }
+  // Less than the configuration in force wants; the result carries a warning then.
+  bool below_minimum() const;
 };
 
-// Reads only the counts of a binary model. One without images or points fails.
-Result<SparseRegistration> check_sparse_registration(const Path& model, uint64_t expected_images);
+// Reads all of a binary model. Fails when a file is missing or cut short, when nothing is in the
+// model or more than there was to begin with, and as load_validated_sparse_model() does.
+Result<SparseRegistration> check_sparse_registration(const Path& model, uint64_t input_images);
 // The same for the pictures in a folder.
-Result<SparseRegistration> validate_sparse_model_for_images(const Path& model, const Path& images);
+Result<SparseRegistration> check_sparse_registration(const Path& model, const Path& images);
+
+// There is no model, or nothing is in it.
+std::unexpected<Error> no_usable_sparse_model_error();
 
 }  // namespace torvane::reconstruction

@@ -146,16 +146,21 @@ TEST_F(ColmapModelTest, TellsHowManyImagesWereRegistered) {
   ASSERT_TRUE(write_colmap_model_binary(model, folder / "sparse"));
   for (const char* name : {"a.JPG", "b.Jpeg", "c.PNG", "d.tif", "e"})
     write(Path("images") / name, "");
-  const auto registration =
-      validate_sparse_model_for_images(folder / "sparse", folder / "images").value();
-  EXPECT_EQ(registration.expected_images, 3u);
+  const auto registration = check_sparse_registration(folder / "sparse", folder / "images").value();
+  EXPECT_EQ(registration.input_images, 3u);
   EXPECT_EQ(registration.registered_images, 2u);
-  EXPECT_FALSE(registration.below_minimum);
-  EXPECT_FALSE(check_sparse_registration(folder / "sparse", 4)->below_minimum) << "just enough";
-  EXPECT_TRUE(check_sparse_registration(folder / "sparse", 5)->below_minimum);
+  EXPECT_FALSE(registration.below_minimum());
+  EXPECT_FALSE(check_sparse_registration(folder / "sparse", 4)->below_minimum()) << "just enough";
+  EXPECT_TRUE(check_sparse_registration(folder / "sparse", 5)->below_minimum());
 
   constexpr const char* kNothing = "稀疏重建没有可用的注册图像或三维点";
   EXPECT_EQ(failure(check_sparse_registration(folder / "sparse", 0)), kNothing);
+  EXPECT_EQ(failure(check_sparse_registration(folder / "sparse", 1)),
+            "COLMAP model contains more registered images than its input");
+  // As a full disk leaves it, though COLMAP reports success.
+  const std::string points = platform::read_file(folder / "sparse/points3D.bin").value();
+  write("sparse/points3D.bin", points.substr(0, points.size() / 2));
+  EXPECT_FALSE(check_sparse_registration(folder / "sparse", 3));
   write("sparse/points3D.bin", std::string(9, '\0'));
   EXPECT_EQ(failure(check_sparse_registration(folder / "sparse", 3)), kNothing);
   write("sparse/points3D.bin", std::string(8, '\1'));

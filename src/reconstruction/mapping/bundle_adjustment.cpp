@@ -2,6 +2,7 @@
 
 #include "presets/current_config.h"
 #include "reconstruction/mapping/caspar_inputs.h"
+#include "reconstruction/mapping/feature_database.h"
 
 namespace torvane::reconstruction {
 
@@ -32,7 +33,7 @@ Result<BaBackendDecision> choose_mapper_ba_backend(const MapperCommand& command,
 
   if (const auto fit = check_caspar_mapper_inputs(command); !fit)
     return adjust_on_processor(fit.error().detail());
-  const auto totals = read_caspar_dataset_counts(command.database);
+  const auto totals = read_database_totals(command.database);
   if (!totals)
     return adjust_on_processor("database statistics unavailable: " + totals.error().detail());
   const presets::CasparConfig least = presets::current_pipeline_config()->caspar;

@@ -1,7 +1,7 @@
 #include "reconstruction/mapping/caspar_inputs.h"
 
-#include "base/sqlite.h"
 #include "base/text.h"
+#include "reconstruction/colmap/database.h"
 #include "reconstruction/colmap/file_readers.h"
 #include "reconstruction/colmap/model_reader.h"
 #include "reconstruction/mapping/name_list.h"
@@ -23,7 +23,7 @@ std::string model_name(std::optional<int64_t> model) {
   return layout ? std::string(layout->name) : std::to_string(*model);
 }
 
-Result<Selection> select_images(const SqliteDatabase& database, const MapperCommand& command) {
+Result<Selection> select_images(const ColmapDatabase& database, const MapperCommand& command) {
   NameSet listed;
   if (command.image_list) {
     listed = TRY(read_name_list(*command.image_list, "Mapper"));
@@ -34,14 +34,15 @@ Result<Selection> select_images(const SqliteDatabase& database, const MapperComm
       TRY(database.query("SELECT images.name, images.camera_id, cameras.model "
                          "FROM images LEFT JOIN cameras USING(camera_id)"));
   while (TRY(image.next())) {
-    const std::string_view name = image.text(0).value_or("");
+    const std::string_view name = TRY(image.text(0));
     if (command.image_list && !listed.contains(name)) continue;
-    if (!selection.emplace(name, image.integer(1).value_or(0)).second)
+    if (!selection.emplace(name, TRY(image.number<int64_t>(1))).second)
       return fail("duplicate mapper image names");
-    if (!is_supported(image.integer(2)))
+    const auto model = image.values().integer(2);
+    if (!is_supported(model))
       return fail(
           fmt::format("Caspar does not support camera model {}; using all observations with Ceres",
-                      model_name(image.integer(2))));
+                      model_name(model)));
   }
   if (selection.empty() || (command.image_list && selection.size() != listed.size()))
     return fail("mapper image/camera membership cannot be verified");
@@ -101,15 +102,15 @@ Result<> check_refinement(const MapperCommand& command, const Selection& selecti
   return {};
 }
 
-Result<std::set<int64_t>> read_ids(const SqliteDatabase& database, std::string_view sql) {
+Result<std::set<int64_t>> read_ids(const ColmapDatabase& database, std::string_view sql) {
   std::set<int64_t> ids;
   auto row = TRY(database.query(sql));
-  while (TRY(row.next())) ids.insert(row.integer(0).value_or(0));
+  while (TRY(row.next())) ids.insert(TRY(row.number<int64_t>(0)));
   return ids;
 }
 
 // In the database, too, every image was taken by one camera that is a rig of its own.
-Result<> check_database_rigs(const SqliteDatabase& database, const Selection& selection) {
+Result<> check_database_rigs(const ColmapDatabase& database, const Selection& selection) {
   const auto tables = TRY(read_ids(database,
                                    "SELECT COUNT(*) FROM sqlite_master WHERE type='table' AND "
                                    "name IN ('rigs','rig_sensors','frames','frame_data')"));
@@ -134,9 +135,10 @@ Result<> check_database_rigs(const SqliteDatabase& database, const Selection& se
       "LEFT JOIN frame_data ON frame_data.data_id=images.image_id AND frame_data.sensor_type=0 "
       "LEFT JOIN frames USING(frame_id) LEFT JOIN rigs USING(rig_id)"));
   while (TRY(image.next())) {
-    if (!selection.contains(image.text(0).value_or(""))) continue;
-    const auto camera = image.integer(1);
-    if (image.integer(2) != camera || image.integer(3) != camera || image.integer(4) != 0)
+    if (!selection.contains(TRY(image.text(0)))) continue;
+    const SqliteQuery& row = image.values();
+    const auto camera = row.integer(1);
+    if (row.integer(2) != camera || row.integer(3) != camera || row.integer(4) != 0)
       return fail("image reference-frame mapping cannot be verified for Caspar");
     ++confirmed;
   }
@@ -145,30 +147,14 @@ Result<> check_database_rigs(const SqliteDatabase& database, const Selection& se
   return {};
 }
 
-Result<uint64_t> sum_of_rows(const SqliteDatabase& database, std::string_view table) {
-  auto row = TRY(database.query(fmt::format("SELECT COALESCE(SUM(rows), 0) FROM {}", table)));
-  TRY(row.next());
-  const int64_t sum = row.integer(0).value_or(0);
-  if (sum < 0) return fail(fmt::format("negative row total in {}", table));
-  return static_cast<uint64_t>(sum);
-}
-
 }  // namespace
 
 Result<> check_caspar_mapper_inputs(const MapperCommand& command) {
-  const auto database = TRY(SqliteDatabase::open_read_only(command.database));
+  const auto database = TRY(ColmapDatabase::open_immutable(command.database));
   const Selection selection = TRY(select_images(database, command));
   if (command.input_model) TRY(check_input_model(*command.input_model));
   TRY(check_refinement(command, selection));
   return check_database_rigs(database, selection);
-}
-
-Result<DatabaseTotals> read_caspar_dataset_counts(const Path& database) {
-  const auto connection = TRY(SqliteDatabase::open_read_only(database));
-  DatabaseTotals totals;
-  totals.keypoints = TRY(sum_of_rows(connection, "keypoints"));
-  totals.verified_matches = TRY(sum_of_rows(connection, "two_view_geometries"));
-  return totals;
 }
 
 }  // namespace torvane::reconstruction

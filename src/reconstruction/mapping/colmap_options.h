@@ -39,6 +39,10 @@ inline const std::map<std::string_view, std::string_view> kColmapOptions = {
     {"matches_importer",
      "--log_level --database_path --match_list_path --match_type --FeatureMatching.use_gpu "
      "--FeatureMatching.gpu_index"},
+    {"spatial_matcher",
+     "--log_level --database_path --SpatialMatching.ignore_z --SpatialMatching.max_num_neighbors "
+     "--SpatialMatching.min_num_neighbors --SpatialMatching.max_distance --FeatureMatching.use_gpu "
+     "--FeatureMatching.gpu_index"},
     {"vocab_tree_matcher",
      "--log_level --database_path --VocabTreeMatching.num_images "
      "--VocabTreeMatching.num_nearest_neighbors --VocabTreeMatching.num_checks "

@@ -1,19 +1,21 @@
 #include "reconstruction/mapping/feature_database.h"
 
-#include "base/sqlite.h"
+#include <ranges>
+
 #include "base/text.h"
+#include "platform/files.h"
 #include "reconstruction/colmap/database.h"
 
 namespace torvane::reconstruction {
 namespace {
 
 constexpr std::string_view kQuery =
-    "SELECT images.image_id,cameras.camera_id,"
+    "SELECT images.name,cameras.camera_id,"
     "keypoints.rows,keypoints.cols,length(keypoints.data),"
     "descriptors.rows,descriptors.cols,length(descriptors.data) FROM images "
     "LEFT JOIN cameras ON cameras.camera_id=images.camera_id "
     "LEFT JOIN keypoints ON keypoints.image_id=images.image_id "
-    "LEFT JOIN descriptors ON descriptors.image_id=images.image_id WHERE images.name=?1";
+    "LEFT JOIN descriptors ON descriptors.image_id=images.image_id";
 
 // A matrix as COLMAP keeps it: rows and columns beside the bytes.
 bool holds(const SqliteQuery& row, int first_column, int64_t element_size) {
@@ -26,7 +28,7 @@ bool holds(const SqliteQuery& row, int first_column, int64_t element_size) {
 
 // What the row of an image lacks.
 std::string_view problem(const SqliteQuery& row) {
-  if (row.integer(0).value_or(0) <= 0 || row.integer(1).value_or(0) <= 0) return "camera missing";
+  if (row.integer(1).value_or(0) <= 0) return "camera missing";
   const bool known_form = is_keypoint_width(row.integer(3).value_or(0)) && row.integer(6) == 128;
   const bool valid = known_form && holds(row, 2, sizeof(float)) && holds(row, 5, 1) &&
                      row.integer(2) == row.integer(5);
@@ -34,23 +36,32 @@ std::string_view problem(const SqliteQuery& row) {
 }
 
 Result<> validate(const Path& database, const NameSet& images, const CancelToken& cancel) {
-  const auto connection = TRY(SqliteDatabase::open_read_only(database));
+  std::map<std::string_view, std::string_view> problems;
+  for (const std::string& image : images) problems.emplace(image, "image missing");
+  const auto connection = TRY(ColmapDatabase::open_immutable(database));
   auto row = TRY(connection.query(kQuery));
-  size_t incomplete = 0;
-  std::vector<std::string> samples;
-  for (const std::string& image : images) {
+  while (TRY(row.next())) {
     TRY(cancel.check());
-    row.bind(1, image);
-    const std::string_view reason = TRY(row.next()) ? problem(row) : "image missing";
-    if (reason.empty()) continue;
-    if (++incomplete <= 5)
-      samples.push_back(fmt::format("{}: {}", first_characters(image, 96), reason));
+    const auto image = problems.find(TRY(row.text(0)));
+    if (image == problems.end()) continue;
+    image->second = problem(row.values());
+    if (image->second.empty()) problems.erase(image);
   }
-  if (incomplete == 0) return {};
+  if (problems.empty()) return {};
+
+  std::vector<std::string> samples;
+  for (const auto& [image, reason] : problems | std::views::take(5))
+    samples.push_back(fmt::format("{}: {}", first_characters(image, 96), reason));
   return fail(fmt::format(
       "expected images={}, incomplete images={}; samples=[{}]. Inspect the feature extraction log "
       "for skipped-image errors.",
-      images.size(), incomplete, join(samples, "; ")));
+      images.size(), problems.size(), join(samples, "; ")));
+}
+
+Result<uint64_t> read_number(const ColmapDatabase& database, std::string_view sql) {
+  auto row = TRY(database.query(sql));
+  TRY(row.next());
+  return row.number<uint64_t>(0);
 }
 
 }  // namespace
@@ -63,11 +74,23 @@ Result<> validate_feature_database(const Path& database, const NameSet& images,
   return fail("COLMAP feature_extractor database validation failed: " + valid.error().detail());
 }
 
-Result<uint64_t> count_database_images(const Path& database) {
-  const auto connection = TRY(SqliteDatabase::open_read_only(database));
-  auto row = TRY(connection.query("SELECT COUNT(*) FROM images"));
-  TRY(row.next());
-  return static_cast<uint64_t>(row.integer(0).value_or(0));
+Result<std::optional<uint32_t>> find_begun_camera(const Path& database, const NameSet& images) {
+  if (!platform::path_exists(database)) return std::nullopt;
+  const auto connection = TRY(ColmapDatabase::open_immutable(database));
+  auto row = TRY(connection.query("SELECT name,camera_id FROM images ORDER BY image_id"));
+  while (TRY(row.next()))
+    if (images.contains(TRY(row.text(0)))) return TRY(row.number<uint32_t>(1));
+  return std::nullopt;
+}
+
+Result<DatabaseTotals> read_database_totals(const Path& database) {
+  const auto connection = TRY(ColmapDatabase::open_immutable(database));
+  DatabaseTotals totals;
+  totals.images = TRY(read_number(connection, "SELECT COUNT(*) FROM images"));
+  totals.keypoints = TRY(read_number(connection, "SELECT COALESCE(SUM(rows), 0) FROM keypoints"));
+  totals.verified_matches =
+      TRY(read_number(connection, "SELECT COALESCE(SUM(rows), 0) FROM two_view_geometries"));
+  return totals;
 }
 
 }  // namespace torvane::reconstruction

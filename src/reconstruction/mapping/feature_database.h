@@ -1,3 +1,4 @@
+// What COLMAP has found in the pictures: is it complete, and how much is it?
 #pragma once
 
 #include "base/cancel_token.h"
@@ -10,6 +11,16 @@ namespace torvane::reconstruction {
 Result<> validate_feature_database(const Path& database, const NameSet& images,
                                    const CancelToken& cancel);
 
-Result<uint64_t> count_database_images(const Path& database);
+// The camera of those among these images that the database already has. Nothing when it has none of
+// them, or doesn't exist.
+Result<std::optional<uint32_t>> find_begun_camera(const Path& database, const NameSet& images);
+
+// How much the mapper has to work on.
+struct DatabaseTotals {
+  uint64_t images = 0;
+  uint64_t keypoints = 0;
+  uint64_t verified_matches = 0;  // that fit one view from two places
+};
+Result<DatabaseTotals> read_database_totals(const Path& database);
 
 }  // namespace torvane::reconstruction

@@ -1,25 +1,26 @@
 #include "reconstruction/mapping/features.h"
 
+#include "base/text.h"
 #include "engines/arguments.h"
+#include "engines/colmap/cli_family.h"
 #include "json/json.h"
+#include "media/image_listing.h"
 #include "media/photos/panorama_records.h"
+#include "media/working_files.h"
 #include "platform/files.h"
+#include "reconstruction/colmap/database.h"
+#include "reconstruction/mapping/database_step.h"
 #include "reconstruction/mapping/feature_database.h"
 #include "reconstruction/mapping/name_list.h"
 
 namespace torvane::reconstruction {
+namespace {
 
 using engines::add_option;
 
-Result<std::optional<media::PictureSize>> read_panorama_camera(const Path& database) {
-  const auto text = platform::read_file(database.parent_path() / "panorama-camera.json");
-  if (!text && text.error().is_not_found()) return std::nullopt;
-  const auto camera = TRY(json::read<media::PanoramaCheckpoint>(TRY(text)));
-  return media::PictureSize{camera.sfm_width, camera.sfm_height};
-}
-
 std::vector<std::string> feature_extractor_args(const FeatureExtraction& extraction,
-                                                const std::string& option_group) {
+                                                engines::ColmapCliFamily family) {
+  const std::string group = engines::extraction_options(family);
   std::vector<std::string> arguments = {"feature_extractor"};
   add_option(arguments, "--database_path", extraction.database);
   add_option(arguments, "--image_path", extraction.images);
@@ -33,10 +34,10 @@ std::vector<std::string> feature_extractor_args(const FeatureExtraction& extract
     add_option(arguments, "--image_list_path", extraction.image_list);
     add_option(arguments, "--ImageReader.existing_camera_id", extraction.existing_camera);
   }
-  add_option(arguments, option_group + ".use_gpu", extraction.gpu.has_value());
-  add_option(arguments, option_group + ".max_image_size", extraction.max_image_size);
+  add_option(arguments, group + ".use_gpu", extraction.gpu.has_value());
+  add_option(arguments, group + ".max_image_size", extraction.max_image_size);
   add_option(arguments, "--SiftExtraction.max_num_features", extraction.max_features);
-  add_option(arguments, option_group + ".gpu_index", extraction.gpu);
+  add_option(arguments, group + ".gpu_index", extraction.gpu);
   add_option(arguments, "--ImageReader.mask_path", extraction.masks);
   if (new_camera) {
     add_option(arguments, "--image_list_path", extraction.image_list);
@@ -47,20 +48,39 @@ std::vector<std::string> feature_extractor_args(const FeatureExtraction& extract
   return arguments;
 }
 
+Result<Path> list_all_pictures(const FeatureExtraction& extraction) {
+  std::vector<std::string> names;
+  for (const Path& picture : TRY(media::read_dir_sorted(extraction.images)))
+    names.push_back(picture.filename().native());
+  const Path list = extraction.database.parent_path() / "feature-images.txt";
+  TRY(media::write_working_file(list, join(names, "\n")));
+  return list;
+}
+
+}  // namespace
+
+Result<std::optional<media::PictureSize>> read_panorama_camera(const Path& database) {
+  const auto text = platform::read_file(database.parent_path() / "panorama-camera.json");
+  if (!text && text.error().is_not_found()) return std::nullopt;
+  const auto camera = TRY(json::read<media::PanoramaCheckpoint>(TRY(text)));
+  return media::PictureSize{camera.sfm_width, camera.sfm_height};
+}
+
 Result<> run_colmap_feature_extractor(FeatureExtraction extraction, const engines::EngineStep& step,
                                       process::RunContext& run) {
-  NameSet names;
-  if (extraction.image_list) {
-    names = TRY(read_name_list(*extraction.image_list, "COLMAP feature_extractor"));
-    if (names.empty()) return fail("COLMAP feature_extractor image list is empty");
-  }
+  if (!extraction.image_list) extraction.image_list = TRY(list_all_pictures(extraction));
+  const NameSet names = TRY(read_name_list(*extraction.image_list, "COLMAP feature_extractor"));
+  if (names.empty()) return fail("COLMAP feature_extractor image list is empty");
   if (const auto sphere = TRY(read_panorama_camera(extraction.database)))
     extraction.panorama = sphere;
-  const std::string group = TRY(engines::extraction_option_group(step.engines, run.cancel));
+  TRY(take_in_pending_changes(extraction.database));
+  // COLMAP would give the pictures that a cancelled extraction has left another camera.
+  if (extraction.single_camera && !extraction.existing_camera)
+    extraction.existing_camera = TRY(find_begun_camera(extraction.database, names));
+  const auto family = TRY(engines::colmap_cli_family(step.engines.colmap, run.cancel));
 
-  TRY(engines::run_colmap_command(step, feature_extractor_args(extraction, group),
-                                  extraction.database.parent_path(), run));
-  if (!extraction.image_list) return {};
+  TRY(run_on_colmap_database(extraction.database, feature_extractor_args(extraction, family), step,
+                             run));
   auto complete = validate_feature_database(extraction.database, names, run.cancel);
   if (!complete && !complete.error().is_cancelled())
     engines::append_colmap_explanation(step, complete.error().text());

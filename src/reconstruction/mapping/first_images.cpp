@@ -18,7 +18,7 @@ struct Candidate {
 using Candidates = std::map<int64_t, Candidate>;
 
 // The images that the mapper uses; nothing when one has a camera that nobody can judge.
-Result<std::optional<Candidates>> read_images(const SqliteDatabase& database, const NameSet& listed,
+Result<std::optional<Candidates>> read_images(const ColmapDatabase& database, const NameSet& listed,
                                               const CancelToken& cancel) {
   Candidates images;
   auto row = TRY(
@@ -26,29 +26,29 @@ Result<std::optional<Candidates>> read_images(const SqliteDatabase& database, co
                      "FROM images JOIN cameras USING(camera_id)"));
   while (TRY(row.next())) {
     TRY(cancel.check());
-    if (!listed.empty() && !listed.contains(row.text(1).value_or(""))) continue;
-    const CameraModelLayout* camera =
-        find_camera_model(static_cast<int32_t>(row.integer(3).value_or(-1)));
+    if (!listed.empty() && !listed.contains(TRY(row.text(1)))) continue;
+    const CameraModelLayout* camera = find_camera_model(TRY(row.number<int32_t>(3)));
     if (!camera || !camera->perspective) return std::nullopt;
-    const int64_t id = row.integer(0).value_or(0);
+    const auto id = TRY(row.number<int64_t>(0));
     if (id < 1 || id >= ImagePair::kFactor) return fail("Invalid COLMAP image identifier");
-    images[id] = {.image_id = id, .has_focal_length = row.integer(2).value_or(0) != 0};
+    const bool has_focal_length = TRY(row.number<int64_t>(2)) != 0;
+    images[id] = {.image_id = id, .has_focal_length = has_focal_length};
   }
   return images;
 }
 
-Result<> read_matches(const SqliteDatabase& database, Candidates& images,
+Result<> read_matches(const ColmapDatabase& database, Candidates& images,
                       const CancelToken& cancel) {
   auto row = TRY(database.query(
       "SELECT pair_id,rows FROM two_view_geometries WHERE rows>=15 AND config NOT IN (0,1) "
       "ORDER BY pair_id"));
   while (TRY(row.next())) {
     TRY(cancel.check());
-    const auto [first, second] = ImagePair(row.integer(0).value_or(0));
+    const auto [first, second] = ImagePair(TRY(row.number<int64_t>(0)));
     if (first < 1 || first >= second) return fail("Invalid COLMAP image pair identifier");
     const auto one = images.find(first), other = images.find(second);
     if (one == images.end() || other == images.end()) continue;
-    const auto matches = static_cast<uint64_t>(row.integer(1).value_or(0));
+    const auto matches = TRY(row.number<uint64_t>(1));
     for (auto& [image, neighbour] : {std::pair{&one->second, second}, {&other->second, first}}) {
       image->neighbours.push_back(neighbour);
       if (__builtin_add_overflow(image->matches, matches, &image->matches))
@@ -92,7 +92,7 @@ Result<std::optional<FirstImages>> select_first_images(const MapperCommand& comm
                                                        const CancelToken& cancel) {
   NameSet listed;
   if (command.image_list) listed = TRY(read_name_list(*command.image_list, "Mapper"));
-  const auto database = TRY(SqliteDatabase::open_read_only(command.database));
+  const auto database = TRY(ColmapDatabase::open_immutable(command.database));
   auto images = TRY(read_images(database, listed, cancel));
   if (!images) return std::nullopt;
   if (!listed.empty() && images->size() != listed.size())

@@ -138,7 +138,7 @@ uint64_t count_images(const MapperCommand& command) {
     const auto names = read_name_list(*command.image_list, "Mapper");
     return names ? names->size() : 0;
   }
-  return count_database_images(command.database).value_or(0);
+  return read_database_totals(command.database).value_or(DatabaseTotals()).images;
 }
 
 }  // namespace

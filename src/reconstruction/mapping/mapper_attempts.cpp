@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "platform/files.h"
+#include "reconstruction/mapping/mapper_output.h"
 
 namespace torvane::reconstruction {
 namespace {
@@ -63,8 +64,18 @@ Result<> MapperAttempts::run_once(const MapperCommand& command) {
   TRY(platform::create_folders(command.output));
   std::vector<std::string> arguments = mapper_args(command);
   append_mapper_ba_args(arguments, decision_);
-  return engines::run_colmap_command(step_, arguments, command.database.parent_path(), run_,
-                                     &progress_);
+  TRY(engines::run_colmap_command(step_, arguments, command.database.parent_path(), run_,
+                                  &progress_));
+  const auto written = check_written_models(command.output);
+  if (written) return {};
+  return fail(Error::engine_failed(
+      {.engine = PipelineEngine::kColmap,
+       .step = arguments[0],
+       .detail = "The mapper reported success, but has not written its model completely: " +
+                 written.error().text(),
+       .termination = ProcessTermination::exited(0),
+       .failure_class = FailureClass::kMapperStorage,
+       .heuristic = true}));
 }
 
 Result<> MapperAttempts::run_mapper(const MapperCommand& command) {

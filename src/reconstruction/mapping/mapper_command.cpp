@@ -34,9 +34,15 @@ std::vector<std::string> mapper_args(const MapperCommand& command) {
   if (command.image_list || command.fix_existing_frames)
     add_option(arguments, "--Mapper.fix_existing_frames", command.fix_existing_frames);
   if (!command.refine_focal_length) add_option(arguments, "--Mapper.ba_refine_focal_length", false);
-  if (command.image_list) add_option(arguments, "--Mapper.ba_refine_principal_point", false);
+  if (command.image_list || command.gps_pose_priors)
+    add_option(arguments, "--Mapper.ba_refine_principal_point", false);
   if (!command.refine_extra_params) add_option(arguments, "--Mapper.ba_refine_extra_params", false);
   add_option(arguments, "--Mapper.constant_camera_list_path", command.constant_cameras);
+  if (command.gps_pose_priors) {
+    // A few positions can be far off. The scale is that of 95 % certainty in three dimensions.
+    add_option(arguments, "--use_robust_loss_on_prior_position", true);
+    add_option(arguments, "--prior_position_loss_scale", 7.815);
+  }
   if (command.panorama) {
     add_option(arguments, "--Mapper.init_min_tri_angle", 1);
     add_option(arguments, "--Mapper.init_max_forward_motion", 1);

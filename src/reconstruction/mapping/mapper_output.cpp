@@ -1,10 +1,10 @@
 #include "reconstruction/mapping/mapper_output.h"
 
 #include "base/numbers.h"
-#include "media/image_listing.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/model_reader.h"
+#include "reconstruction/colmap/validated_model.h"
 #include "reconstruction/mapping/model_selection.h"
 
 namespace torvane::reconstruction {
@@ -81,24 +81,17 @@ Result<std::optional<MapperModel>> find_mapper_model(const Path& output,
   return best;
 }
 
-Result<std::optional<SparseModelSummary>> inspect_sparse_model_output(const Path& output,
-                                                                      uint64_t input_images,
-                                                                      const CancelToken& cancel) {
-  const auto model = TRY(find_mapper_model(output, cancel));
-  if (!model) return std::nullopt;
-  if (model->registered_images > input_images) return fail("Invalid Mapper input image count");
-  return SparseModelSummary{.folder = model->folder,
-                            .input_images = input_images,
-                            .registered_images = model->registered_images,
-                            .points = model->points};
+Result<> check_written_models(const Path& output) {
+  for (const Path& folder : TRY(model_folders(output)))
+    if (platform::path_exists(folder / "cameras.bin")) TRY(load_validated_sparse_model(folder));
+  return {};
 }
 
-Result<SparseModelSummary> require_sparse_model(const Path& output, const Path& images,
-                                                const CancelToken& cancel) {
-  const size_t count = TRY(media::read_dir_sorted(images)).size();
-  const auto summary = TRY(inspect_sparse_model_output(output, count, cancel));
-  if (!summary) return fail("COLMAP 未生成完整的稀疏模型");
-  return *summary;
+Result<SparseRegistration> inspect_sparse_model_output(const Path& output, uint64_t input_images,
+                                                       const CancelToken& cancel) {
+  const auto model = TRY(find_mapper_model(output, cancel));
+  if (!model) return no_usable_sparse_model_error();
+  return check_sparse_registration(model->folder, input_images);
 }
 
 }  // namespace torvane::reconstruction

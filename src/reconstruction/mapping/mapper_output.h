@@ -3,6 +3,7 @@
 #pragma once
 
 #include "base/cancel_token.h"
+#include "reconstruction/colmap/registration.h"
 
 namespace torvane::reconstruction {
 
@@ -23,18 +24,12 @@ Result<std::optional<MapperModel>> inspect_mapper_model(const Path& folder);
 // images, the first of equal ones. Nothing when there is none.
 Result<std::optional<MapperModel>> find_mapper_model(const Path& output, const CancelToken& cancel);
 
-// What a run reports of its sparse model.
-struct SparseModelSummary {
-  Path folder;
-  uint64_t input_images = 0;
-  uint64_t registered_images = 0;
-  uint64_t points = 0;
-};
-Result<std::optional<SparseModelSummary>> inspect_sparse_model_output(const Path& output,
-                                                                      uint64_t input_images,
-                                                                      const CancelToken& cancel);
-// The same for the pictures of a folder. No model is a failure here.
-Result<SparseModelSummary> require_sparse_model(const Path& output, const Path& images,
-                                                const CancelToken& cancel);
+// COLMAP reports success also when the disk was full. Reads every model in the folder, and fails
+// where one is not whole.
+Result<> check_written_models(const Path& output);
+
+// The model to go on with, judged by check_sparse_registration(). None is a failure here.
+Result<SparseRegistration> inspect_sparse_model_output(const Path& output, uint64_t input_images,
+                                                       const CancelToken& cancel);
 
 }  // namespace torvane::reconstruction

@@ -13,6 +13,7 @@ namespace {
 using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::StartsWith;
 
 // As COLMAP ends when images don't fit together, with its colours.
 const std::string kNoModel =
@@ -83,6 +84,20 @@ TEST_F(Mapper, CommandLines) {
                               "--Mapper.init_min_tri_angle 1 --Mapper.init_max_forward_motion 1 "
                               "--Mapper.ba_local_backend CERES"));
   expect_known_options(line);
+
+  command.gps_pose_priors = true;
+  ASSERT_TRUE(map());
+  EXPECT_THAT(command_lines()[0],
+              AllOf(StartsWith("pose_prior_mapper --database_path"),
+                    HasSubstr("--use_robust_loss_on_prior_position 1 "
+                              "--prior_position_loss_scale 7.815 --Mapper.init_min_tri_angle 1")));
+}
+
+TEST_F(Mapper, AModelThatAFullDiskHasCutShortIsNoSuccess) {
+  answers({gives("good-10") + "; : > $output/0/points3D.bin"});
+  const engines::SafePipelineError told = engines::to_safe_pipeline_error(map().error());
+  EXPECT_EQ(told.code, "mapper_storage");
+  EXPECT_EQ(command_lines().size(), 1u) << "another first image would not help";
 }
 
 TEST_F(Mapper, TheOutputFolderHoldsNothingElse) {

@@ -1,7 +1,14 @@
 #include "reconstruction/mapping/matching.h"
 
+#include "base/log.h"
+#include "base/text.h"
 #include "engines/arguments.h"
+#include "engines/colmap/cli_family.h"
+#include "engines/colmap/log_line.h"
 #include "engines/colmap/vocabulary_tree.h"
+#include "platform/files.h"
+#include "reconstruction/mapping/database_step.h"
+#include "reconstruction/mapping/feature_database.h"
 
 namespace torvane::reconstruction {
 namespace {
@@ -14,7 +21,7 @@ Result<std::vector<std::string>> matcher_args(const std::string& subcommand,
                                               const engines::EngineStep& step,
                                               const process::RunContext& run) {
   const std::string group =
-      TRY(engines::matching_option_group(step.engines, subcommand, run.cancel));
+      engines::matching_options(TRY(engines::colmap_cli_family(step.engines.colmap, run.cancel)));
   std::vector<std::string> arguments = {subcommand};
   add_option(arguments, "--database_path", matching.database);
   add_option(arguments, group + ".use_gpu", matching.gpu.has_value());
@@ -24,23 +31,50 @@ Result<std::vector<std::string>> matcher_args(const std::string& subcommand,
 
 Result<> match(const std::vector<std::string>& arguments, const Matching& matching,
                const engines::EngineStep& step, process::RunContext& run) {
-  return engines::run_colmap_command(step, arguments, matching.database.parent_path(), run);
+  return run_on_colmap_database(matching.database, arguments, step, run);
+}
+
+// Loop detection is a help, not a condition: without the tree the run goes on, and says so.
+Result<std::optional<Path>> find_vocabulary_tree(const engines::EngineStep& step,
+                                                 const process::RunContext& run) {
+  const auto tree = engines::verify_vocabulary_tree(step.engines, run.cancel);
+  if (tree) return *tree;
+  if (tree.error().is_cancelled()) return fail(tree.error());
+  log::warning("reconstruction::matching", "Loop detection left out: {}", tree.error().detail());
+  engines::append_colmap_explanation(step, "Loop detection left out: " + tree.error().detail());
+  run.report({.message = "引擎缺少词汇树，已跳过闭环检测"});
+  return std::nullopt;
+}
+
+// What the last COLMAP run of a log says of its trouble.
+std::string last_reported_error(const Path& log) {
+  const std::string text = without_colours(platform::read_file(log).value_or(""));
+  const size_t run = text.rfind("executable: ");
+  for (std::string_view line : lines(std::string_view(text).substr(run == text.npos ? 0 : run))) {
+    const auto logged = engines::parse_log_line(line);
+    if (logged && logged->severity == 'E') return std::string(logged->message);
+    if (line.starts_with("ERROR: ")) return std::string(line);
+  }
+  return "";
 }
 
 }  // namespace
 
 Result<> run_colmap_exhaustive_matcher(const Matching& matching, const engines::EngineStep& step,
                                        process::RunContext& run) {
-  return match(TRY(matcher_args("exhaustive_matcher", matching, step, run)), matching, step, run);
+  std::vector<std::string> arguments = TRY(matcher_args("exhaustive_matcher", matching, step, run));
+  // COLMAP tells only of whole blocks how far it is.
+  add_option(arguments, "--ExhaustiveMatching.block_size", 10);
+  return match(arguments, matching, step, run);
 }
 
 Result<> run_colmap_sequential_matcher(const Matching& matching, bool loop_detection,
                                        const engines::EngineStep& step, process::RunContext& run) {
   std::optional<Path> tree;
-  if (loop_detection) tree = TRY(engines::verify_vocabulary_tree(step.engines, run.cancel));
+  if (loop_detection) tree = TRY(find_vocabulary_tree(step, run));
   std::vector<std::string> arguments = TRY(matcher_args("sequential_matcher", matching, step, run));
   add_option(arguments, "--SequentialMatching.overlap", 10);
-  add_option(arguments, "--SequentialMatching.loop_detection", loop_detection);
+  add_option(arguments, "--SequentialMatching.loop_detection", tree.has_value());
   if (tree) {
     add_option(arguments, "--SequentialMatching.loop_detection_period", 10);
     add_option(arguments, "--SequentialMatching.loop_detection_num_images", 50);
@@ -66,6 +100,27 @@ Result<> run_colmap_vocab_tree_matcher(const Matching& matching, const Path& ima
   add_option(arguments, "--VocabTreeMatching.match_list_path", image_list);
   add_option(arguments, "--VocabTreeMatching.num_images", similar_images);
   return match(arguments, matching, step, run);
+}
+
+Result<> run_colmap_spatial_matcher(const Matching& matching, const engines::EngineStep& step,
+                                    process::RunContext& run) {
+  std::vector<std::string> arguments = TRY(matcher_args("spatial_matcher", matching, step, run));
+  add_option(arguments, "--SpatialMatching.ignore_z", true);
+  add_option(arguments, "--SpatialMatching.max_num_neighbors", 50);
+  add_option(arguments, "--SpatialMatching.max_distance", 1'000'000'000);
+  return match(arguments, matching, step, run);
+}
+
+Result<> check_verified_matches(const Path& database, const engines::EngineStep& step) {
+  const DatabaseTotals totals = TRY(read_database_totals(database));
+  if (totals.verified_matches != 0) return {};
+  if (const std::string reason = last_reported_error(step.log); !reason.empty())
+    return fail("图片匹配没有得到结果，COLMAP 报告：" + reason);
+  constexpr uint64_t kFewKeypoints = 100;  // in a picture; a plain wall has as many
+  if (totals.keypoints < totals.images * kFewKeypoints)
+    return fail(
+        "图片中可识别的细节太少，无法相互匹配。请拍摄纹理更丰富的场景，并避免模糊或过暗的画面。");
+  return fail("图片之间没有足够的重叠，无法相互匹配。请重新拍摄，让相邻图片至少有一半内容相同。");
 }
 
 }  // namespace torvane::reconstruction

@@ -16,7 +16,7 @@ Result<> run_colmap_exhaustive_matcher(const Matching& matching, const engines::
                                        process::RunContext& run);
 
 // Every picture with those that follow it. Loop detection also finds the places to which a long
-// walk comes back; it fails where the engine lacks its vocabulary tree.
+// walk comes back; it is left out, with a warning, where the engine lacks its vocabulary tree.
 Result<> run_colmap_sequential_matcher(const Matching& matching, bool loop_detection,
                                        const engines::EngineStep& step, process::RunContext& run);
 
@@ -28,5 +28,14 @@ Result<> run_colmap_matches_importer(const Matching& matching, const Path& pairs
 Result<> run_colmap_vocab_tree_matcher(const Matching& matching, const Path& image_list,
                                        uint32_t similar_images, const engines::EngineStep& step,
                                        process::RunContext& run);
+
+// Each picture with those that were taken near it, as the database's pose priors say.
+Result<> run_colmap_spatial_matcher(const Matching& matching, const engines::EngineStep& step,
+                                    process::RunContext& run);
+
+// A matcher that finds nothing reports success. Whoever goes on from matches asks here whether
+// there are any at all; the failure tells the user why not, and what to do. `step` is the
+// matcher's.
+Result<> check_verified_matches(const Path& database, const engines::EngineStep& step);
 
 }  // namespace torvane::reconstruction

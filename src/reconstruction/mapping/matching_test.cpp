@@ -15,6 +15,12 @@ using testing::StartsWith;
 
 class FeaturesAndMatches : public ScriptedColmap {
  protected:
+  FeaturesAndMatches() {
+    EXPECT_TRUE(platform::create_folders(folder / "pictures"));
+    write("pictures/1.jpg", "");
+    write("pictures/2.jpg", "");
+    make_database(folder / "extracted.db", 2, {});
+  }
   // The only command line of a step that has to succeed.
   std::string line_of(const Result<>& result) {
     EXPECT_TRUE(result) << result.error().text();
@@ -27,14 +33,21 @@ class FeaturesAndMatches : public ScriptedColmap {
   Result<> extract(const FeatureExtraction& extraction) {
     return run_colmap_feature_extractor(extraction, step, run);
   }
+  // Of an extraction that begins anew and finds the features of both pictures.
+  std::string extraction_line(const FeatureExtraction& extraction) {
+    EXPECT_TRUE(platform::remove_file(database));
+    answers({fmt::format("cp {}/extracted.db {}", folder.native(), database.native())});
+    return line_of(extract(extraction));
+  }
   const FeatureExtraction pictures{.database = database, .images = folder / "pictures"};
 };
 
 TEST_F(FeaturesAndMatches, FeatureCommandLines) {
-  EXPECT_EQ(line_of(extract(pictures)),
+  EXPECT_EQ(extraction_line(pictures),
             "feature_extractor --database_path work/database.db --image_path pictures "
             "--ImageReader.camera_model SIMPLE_RADIAL --ImageReader.single_camera 1 "
-            "--FeatureExtraction.use_gpu 0");
+            "--FeatureExtraction.use_gpu 0 --image_list_path work/feature-images.txt");
+  EXPECT_EQ(platform::read_file(folder / "work/feature-images.txt"), "1.jpg\n2.jpg");
   FeatureExtraction full = pictures;
   full.masks = folder / "masks";
   full.camera_params = "500,320,240,0";
@@ -42,23 +55,47 @@ TEST_F(FeaturesAndMatches, FeatureCommandLines) {
   full.gpu = 1;
   full.max_image_size = 2048;
   full.max_features = 8192;
-  EXPECT_EQ(line_of(extract(full)),
+  EXPECT_EQ(extraction_line(full),
             "feature_extractor --database_path work/database.db --image_path pictures "
             "--ImageReader.camera_model SIMPLE_RADIAL --ImageReader.single_camera 0 "
             "--FeatureExtraction.use_gpu 1 --FeatureExtraction.max_image_size 2048 "
             "--SiftExtraction.max_num_features 8192 --FeatureExtraction.gpu_index 1 "
-            "--ImageReader.mask_path masks --ImageReader.camera_params 500,320,240,0");
+            "--ImageReader.mask_path masks --image_list_path work/feature-images.txt "
+            "--ImageReader.camera_params 500,320,240,0");
 
   // To a camera that is already there.
-  make_database(database, 2, {});
   write("list.txt", "1.jpg\r\n\n2.jpg\n");
   FeatureExtraction more = pictures;
   more.image_list = folder / "list.txt";
   more.existing_camera = 3;
-  EXPECT_EQ(line_of(extract(more)),
+  EXPECT_EQ(extraction_line(more),
             "feature_extractor --database_path work/database.db --image_path pictures "
             "--image_list_path list.txt --ImageReader.existing_camera_id 3 "
             "--FeatureExtraction.use_gpu 0");
+}
+
+TEST_F(FeaturesAndMatches, ACancelledExtractionGoesOnWithItsCamera) {
+  make_database(database, 1, {});
+  // As a killed COLMAP leaves it: the camera's picture stands only beside the database.
+  ASSERT_TRUE(SqliteDatabase::open_writable(database)->execute("PRAGMA journal_mode=WAL"));
+  {
+    const auto writer = SqliteDatabase::open_writable(database).value();
+    ASSERT_TRUE(writer.execute("UPDATE images SET camera_id=7"));
+    for (const char* end : {"", "-wal"})
+      std::filesystem::copy(database.native() + end, folder / ("killed.db" + std::string(end)));
+  }
+  for (const char* end : {"", "-wal"})
+    std::filesystem::rename(folder / ("killed.db" + std::string(end)), database.native() + end);
+  answers({fmt::format("cp {}/extracted.db {}", folder.native(), database.native())});
+  EXPECT_THAT(line_of(extract(pictures)), HasSubstr("--ImageReader.existing_camera_id 7"));
+
+  // Pictures of another camera have nothing to do with it.
+  write("pictures/3.jpg", "");
+  write("list.txt", "3.jpg");
+  FeatureExtraction other = pictures;
+  other.image_list = folder / "list.txt";
+  (void)extract(other);
+  EXPECT_THAT(command_lines()[0], HasSubstr("--ImageReader.single_camera 1"));
 }
 
 TEST_F(FeaturesAndMatches, PanoramasHaveACameraOfTheirOwn) {
@@ -67,10 +104,10 @@ TEST_F(FeaturesAndMatches, PanoramasHaveACameraOfTheirOwn) {
   write("work/panorama-camera.json", camera);
   FeatureExtraction extraction = pictures;
   extraction.camera_params = "1,2,3,4";
-  EXPECT_EQ(line_of(extract(extraction)),
-            "feature_extractor --database_path work/database.db --image_path pictures "
-            "--ImageReader.camera_model EQUIRECTANGULAR --ImageReader.single_camera 1 "
-            "--FeatureExtraction.use_gpu 0 --ImageReader.camera_params 2048,1024");
+  EXPECT_THAT(extraction_line(extraction),
+              HasSubstr("--ImageReader.camera_model EQUIRECTANGULAR --ImageReader.single_camera 1 "
+                        "--FeatureExtraction.use_gpu 0 --image_list_path work/feature-images.txt "
+                        "--ImageReader.camera_params 2048,1024"));
   EXPECT_THAT(line_of(run_colmap_exhaustive_matcher({database}, step, run)),
               StartsWith("exhaustive_matcher --database_path"));
   write("work/panorama-camera.json", camera + "x");
@@ -81,7 +118,7 @@ TEST_F(FeaturesAndMatches, PanoramasHaveACameraOfTheirOwn) {
 TEST_F(FeaturesAndMatches, PicturesThatColmapPassedOverAreNoticed) {
   make_database(database, 8, {});
   ASSERT_TRUE(SqliteDatabase::open_writable(database)->execute(
-      "DELETE FROM cameras WHERE 0; UPDATE images SET camera_id=9 WHERE image_id=2;"
+      "UPDATE images SET camera_id=9 WHERE image_id=2;"
       "UPDATE keypoints SET data=zeroblob(47) WHERE image_id=3;"
       "UPDATE descriptors SET cols=64 WHERE image_id=4;"
       "UPDATE descriptors SET rows=2, data=zeroblob(256) WHERE image_id=5;"
@@ -111,10 +148,11 @@ TEST_F(FeaturesAndMatches, MatcherCommandLines) {
   const Matching matching{.database = database}, on_card{.database = database, .gpu = 0};
   EXPECT_EQ(line_of(run_colmap_exhaustive_matcher(on_card, step, run)),
             "exhaustive_matcher --database_path work/database.db --FeatureMatching.use_gpu 1 "
-            "--FeatureMatching.gpu_index 0");
+            "--FeatureMatching.gpu_index 0 --ExhaustiveMatching.block_size 10");
   // Relative to where the program was started.
   EXPECT_THAT(line_of(run_colmap_exhaustive_matcher({"database.db"}, step, run)),
-              StartsWith("exhaustive_matcher --database_path database.db"));
+              StartsWith("exhaustive_matcher --database_path " +
+                         (std::filesystem::current_path() / "database.db").native()));
   EXPECT_EQ(line_of(run_colmap_sequential_matcher(matching, false, step, run)),
             "sequential_matcher --database_path work/database.db --FeatureMatching.use_gpu 0 "
             "--SequentialMatching.overlap 10 --SequentialMatching.loop_detection 0");
@@ -131,6 +169,25 @@ TEST_F(FeaturesAndMatches, MatcherCommandLines) {
             "vocab_tree_matcher --database_path work/database.db --FeatureMatching.use_gpu 0 "
             "--VocabTreeMatching.vocab_tree_path colmap/tree.bin "
             "--VocabTreeMatching.match_list_path list.txt --VocabTreeMatching.num_images 50");
+  EXPECT_EQ(line_of(run_colmap_spatial_matcher(matching, step, run)),
+            "spatial_matcher --database_path work/database.db --FeatureMatching.use_gpu 0 "
+            "--SpatialMatching.ignore_z 1 --SpatialMatching.max_num_neighbors 50 "
+            "--SpatialMatching.max_distance 1000000000");
+}
+
+TEST_F(FeaturesAndMatches, WhyNothingMatchedIsTold) {
+  const auto reason = [&] { return check_verified_matches(database, step).error().detail(); };
+  make_database(database, 3, {{1, 2, 40}});
+  EXPECT_TRUE(check_verified_matches(database, step));
+  make_database(database, 3, {{1, 2, 0}});
+  EXPECT_THAT(reason(), StartsWith("图片中可识别的细节太少"));
+  ASSERT_TRUE(SqliteDatabase::open_writable(database)->execute("UPDATE keypoints SET rows=5000"));
+  EXPECT_THAT(reason(), StartsWith("图片之间没有足够的重叠"));
+  answers({"echo 'E20261231 13:22:43.027688 17616 sift.cc:9] Not enough GPU memory' >&2", ""});
+  ASSERT_TRUE(run_colmap_exhaustive_matcher({database}, step, run));
+  EXPECT_EQ(reason(), "图片匹配没有得到结果，COLMAP 报告：Not enough GPU memory");
+  ASSERT_TRUE(run_colmap_exhaustive_matcher({database}, step, run));
+  EXPECT_THAT(reason(), StartsWith("图片之间没有足够的重叠")) << "the earlier run doesn't count";
 }
 
 TEST_F(FeaturesAndMatches, FailureIsKnownByItsKind) {
@@ -168,6 +225,7 @@ TEST_F(FeaturesAndMatches, CancelEndsThem) {
 
 TEST_F(FeaturesAndMatches, AnotherColmapHasOtherOptionsOrNone) {
   const std::string start = "[ \"$2\" != -h ] || ";
+  make_database(database, 2, {});
   script(engines.colmap, start + "{ echo --SiftExtraction.use_gpu --SiftMatching.use_gpu; exit; }");
   FeatureExtraction extraction = pictures;
   extraction.max_image_size = 9;
@@ -179,16 +237,23 @@ TEST_F(FeaturesAndMatches, AnotherColmapHasOtherOptionsOrNone) {
             "当前引擎版本不支持安全接入：COLMAP feature_extractor 不支持已知的 SIFT GPU 参数");
   script(engines.colmap, "exit 1");
   EXPECT_EQ(run_colmap_exhaustive_matcher({database}, step, run).error().detail(),
-            "COLMAP exhaustive_matcher -h 退出码 1");
+            "COLMAP feature_extractor -h 退出码 1");
 }
 
 TEST_F(FeaturesAndMatches, TheVocabularyTreeIsTheOneThatCameWithTheEngine) {
+  std::string shown;
+  run.progress = [&](const process::StepProgress& progress) { shown = progress.message; };
   const auto problem = [&] {
-    const auto matched = run_colmap_sequential_matcher({database}, true, step, run);
+    const auto matched = run_colmap_vocab_tree_matcher({database}, "list.txt", 9, step, run);
     EXPECT_THAT(command_lines(), ElementsAre());
     const std::string& text = matched.error().detail();
     EXPECT_THAT(text, StartsWith("闭环检测所需的辅助文件缺失或损坏。请重新安装 Torvane，"
                                  "或关闭自动优化后重试。\n"));
+    // Who walks in a circle gets a model all the same.
+    shown.clear();
+    EXPECT_THAT(line_of(run_colmap_sequential_matcher({database}, true, step, run)),
+                testing::EndsWith("--SequentialMatching.loop_detection 0"));
+    EXPECT_EQ(shown, "引擎缺少词汇树，已跳过闭环检测");
     return text.substr(text.find('\n') + 1);
   };
   vocabulary_tree("tree", 5, sha256_text("tree"));

@@ -143,6 +143,7 @@ inline void make_model(const Path& folder, uint32_t images, bool plausible = tru
                     .params = {plausible ? 500.0 : 5.0, 320, 240, 0}}};
   for (uint32_t i = 1; i <= images; ++i)
     model.images.push_back({.image_id = i, .camera_id = 1, .name = fmt::format("{}.jpg", i)});
+  for (ColmapImage& image : model.images | std::views::take(2)) image.observations = {{1, 1, 1}};
   model.points = {{.point3d_id = 1, .track = {{1, 0}, {2, 0}}}};
   ASSERT_TRUE(write_colmap_model_binary(model, folder));
 }

@@ -3,6 +3,7 @@
 #include "engines/engine_paths.h"
 #include "platform/temporary_folder.h"
 #include "reconstruction/colmap/model_reader.h"
+#include "reconstruction/colmap/validated_model.h"
 #include "reconstruction/mapping/features.h"
 #include "reconstruction/mapping/mapper.h"
 #include "reconstruction/mapping/mapper_output.h"
@@ -50,12 +51,11 @@ TEST_F(SparseModel, AllPicturesOfACaptureFindTheirPlace) {
   check(
       run_colmap_mapper({.database = database, .images = images, .output = output}, {}, step, run));
 
-  const auto model = require_sparse_model(output, images, {});
+  const auto model = inspect_sparse_model_output(output, 12, {});
   ASSERT_TRUE(model) << model.error().text();
   EXPECT_EQ(model->registered_images, 12u);
-  EXPECT_EQ(model->input_images, 12u);
   EXPECT_GT(model->points, 100u);
-  EXPECT_EQ(read_colmap_images(model->folder)->size(), 12u);
+  EXPECT_EQ(read_colmap_images(model->model)->size(), 12u);
 }
 
 TEST_F(SparseModel, NewPicturesFindTheirPlaceInAModelThatStaysAsItIs) {
@@ -100,7 +100,9 @@ TEST_F(SparseModel, NewPicturesFindTheirPlaceInAModelThatStaysAsItIs) {
   for (const ColmapImage& before : *images_before) {
     const auto after = std::ranges::find(*grown, before.name, &ColmapImage::name);
     ASSERT_NE(after, grown->end());
-    EXPECT_EQ(after->translation, before.translation) << before.name;
+    // The mapper turns them into its own form and back.
+    EXPECT_TRUE(std::ranges::equal(after->translation, before.translation, is_approximately_equal))
+        << before.name;
   }
 }
 
