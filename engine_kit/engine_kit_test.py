@@ -61,7 +61,7 @@ class EngineKit(unittest.TestCase):
         script = self.folder / "frames.ffscript"
         script.write_text("select='" + "+".join(rf"eq(n\,{n})" for n in PLAN) + "'")
         code, output = run(FFMPEG, "-hide_banner", "-nostdin", "-nostats", "-y", "-i", VIDEO,
-                           "-filter_script:v", script, "-fps_mode", "passthrough",
+                           "-/filter:v", script, "-fps_mode", "passthrough",
                            "-stats_enc_pre", self.folder / "frames.stats", "-stats_enc_pre_fmt",
                            "{n}\t{ni}\t{ptsi}\t{tbi}", "-q:v", "2", frames / "frame_%06d.jpg")
         self.assertEqual(code, 0, output)

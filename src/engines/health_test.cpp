@@ -280,12 +280,19 @@ TEST_F(Health, DescribesTheBuildItKnows) {
   EXPECT_FALSE(check_colmap_build_identity(engines.colmap));
 }
 
-TEST(ColmapBanner, NamesTheKnownCommit) {
-  const std::string start = "I20261231 1 1 a.cc:1] COLMAP 4.2.1 (Commit ";
-  for (const char* known :
-       {"bd1fcf6 on 2026", "bd1fcf654)", "bd1fcf654d2dd8fefa1466999c190a246f83f4b9\n"})
+TEST(ColmapBanner, NamesAKnownBuild) {
+  const std::string start = "I20261231 1 1 a.cc:1] COLMAP ";
+  for (const char* known : {"4.2.1 (Commit bd1fcf6 on 2026", "4.2.1 (Commit bd1fcf654)",
+                            "4.2.1 (Commit bd1fcf654d2dd8fefa1466999c190a246f83f4b9 )",
+                            "4.2.1 (Commit Unknown on Unknown without GPU support, std hash maps)",
+                            "4.2.2 (Commit Unknown on", "4.10 (Commit Unknown on",
+                            "\n4.2.1 COLMAP 4.2.1 (Commit bd1fcf6 on 2026"})
     EXPECT_TRUE(check_colmap_version_banner(start + known)) << known;
-  for (const char* other : {"bd1fcf6a on", "bd1fcf on", "bd1fcf6", ""})
+  for (const char* other :
+       {"4.2.1 (Commit bd1fcf6a on", "4.2.1 (Commit bd1fcf on", "4.2.1 (Commit bd1fcf6",
+        "4.2.1 (Commit ", "4.2.2 (Commit bd1fcf6 on", "4.2 (Commit Unknown on",
+        "4.2.0 (Commit Unknown on", "5.0.0 (Commit Unknown on", "3.8 (Commit Unknown on",
+        "4.3.x (Commit Unknown on", "4.2.1"})
     EXPECT_FALSE(check_colmap_version_banner(start + other)) << other;
 }
 

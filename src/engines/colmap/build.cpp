@@ -37,16 +37,32 @@ bool lists(const json::Value* list, std::string_view name, std::string_view memb
          });
 }
 
+// COLMAP shortens the commit to seven digits or more. Distributions build it without one.
+bool is_known_build(std::string_view version, std::string_view commit) {
+  if (commit != "Unknown")
+    return version == kColmapVersion && commit.size() >= 7 && kColmapCommit.starts_with(commit);
+  std::vector<uint32_t> numbers;
+  for (std::string_view part : split(version, '.')) {
+    const auto number = parse_number<uint32_t>(part);
+    if (!number) return false;
+    numbers.push_back(*number);
+  }
+  return numbers >= std::vector<uint32_t>{4, 2, 1} && numbers.front() == 4;
+}
+
 }  // namespace
 
 bool check_colmap_version_banner(std::string_view text) {
-  const std::string start = fmt::format("COLMAP {} (Commit ", kColmapVersion);
-  for (size_t found = 0; (found = text.find(start, found)) != std::string_view::npos;) {
-    found += start.size();
-    const size_t end = text.find_first_of(" \t\r\n\v\f)", found);
-    if (end == std::string_view::npos) return false;
-    const std::string_view commit = text.substr(found, end - found);
-    if (commit.size() >= 7 && kColmapCommit.starts_with(commit)) return true;
+  constexpr std::string_view kStart = "COLMAP ", kMiddle = " (Commit ";
+  for (size_t start = 0; (start = text.find(kStart, start)) != std::string_view::npos;) {
+    start += kStart.size();
+    const std::string_view rest = text.substr(start, text.find('\n', start) - start);
+    const size_t middle = rest.find(kMiddle);
+    if (middle == std::string_view::npos) continue;
+    const std::string_view after = rest.substr(middle + kMiddle.size());
+    const size_t end = after.find_first_of(" \t\r\v\f)");
+    if (end == std::string_view::npos) continue;
+    if (is_known_build(rest.substr(0, middle), after.substr(0, end))) return true;
   }
   return false;
 }

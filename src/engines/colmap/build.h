@@ -1,4 +1,4 @@
-// The one COLMAP build that this system knows and trusts: version, commit and contents.
+// The COLMAP that this system knows and trusts.
 #pragma once
 
 #include <array>
@@ -13,8 +13,8 @@ namespace torvane::engines {
 inline constexpr std::string_view kColmapVersion = "4.2.1";
 inline constexpr std::string_view kColmapCommit = "bd1fcf654d2dd8fefa1466999c190a246f83f4b9";
 
-// The text, COLMAP's own, names the known version and commit. COLMAP shortens the commit to seven
-// digits or more.
+// The text, COLMAP's own, names the known version and commit; or no commit, and that version or a
+// later one of the same series.
 bool check_colmap_version_banner(std::string_view text);
 
 // The description files beside the program tell of exactly the known build.

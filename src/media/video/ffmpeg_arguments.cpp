@@ -42,11 +42,11 @@ const Arguments kProgress = {"-progress", "pipe:1"};
 
 Arguments build_exact_extraction_args(const Path& video, const ExtractionFiles& files, bool alpha) {
   if (!alpha) {
-    return head(video) + kFirstVideo + Arguments{"-filter_script:v", files.script.native()} +
+    return head(video) + kFirstVideo + Arguments{"-/filter:v", files.script.native()} +
            statistics(files.frame_statistics) + Arguments{"-q:v", "2"} + kFromOne +
            Arguments{numbered(files.frames, "frame_%06d.jpg")} + kProgress;
   }
-  return head(video) + Arguments{"-filter_complex_script", files.script.native()} +
+  return head(video) + Arguments{"-/filter_complex", files.script.native()} +
          png_output("[rgba]", "rgba") + statistics(files.frame_statistics) + kFromOne +
          Arguments{numbered(files.frames, "frame_%06d.png")} + png_output("[mask]", "gray") +
          statistics(files.mask_statistics) + kFromOne +

@@ -99,7 +99,7 @@ TEST(FrameMap, OnlyAnExactExtractionIsValid) {
 TEST(FfmpegArguments, AreInTheirOrder) {
   const ExtractionFiles files{"/a%b", "/m", "/s", "/f.stats", "/m.stats"};
   EXPECT_EQ(join(build_exact_extraction_args("/v.mp4", files, false), " "),
-            "-hide_banner -nostdin -nostats -y -i /v.mp4 -map 0:v:0 -filter_script:v /s -fps_mode "
+            "-hide_banner -nostdin -nostats -y -i /v.mp4 -map 0:v:0 -/filter:v /s -fps_mode "
             "passthrough "
             "-stats_enc_pre /f.stats -stats_enc_pre_fmt {n}\t{ni}\t{ptsi}\t{tbi} -q:v 2 "
             "-start_number 1 /a%%b/frame_%06d.jpg -progress pipe:1");

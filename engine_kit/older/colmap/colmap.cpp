@@ -13,7 +13,8 @@ using colmap::Command;
 using colmap::Severity;
 using front::Arguments;
 
-constexpr const char* kVersion = "COLMAP 4.2.1 (Commit bd1fcf6 on 2026-10-18 without GPU support)";
+constexpr const char* kVersion =
+    "COLMAP 4.2.1 (Commit Unknown on Unknown without GPU support, engine kit over COLMAP 3.8)";
 
 int fail(const std::string& text) {
   colmap::log(Severity::kError, text);

@@ -148,6 +148,16 @@ num_images_after_verification=0
 max_num_features=-1
 )";
 
+constexpr std::string_view kTree = R"(
+database_path=
+vocab_tree_path=
+num_visual_words=65536
+num_iterations=11
+num_checks=256
+num_threads=-1 | idle
+num_rounds=1 | idle
+)";
+
 constexpr std::string_view kMapper = R"(
 database_path=
 image_path=
@@ -283,6 +293,7 @@ constexpr Command kCommands[] = {
     {"matches_importer", Files::kDatabase, {kGeneral, kMatching, kImport}, kMatchingGpu},
     {"vocab_tree_matcher", Files::kDatabase, {kGeneral, kMatching, kVocabulary}, kMatchingGpu},
     {"vocab_tree_retriever", Files::kDatabase, {kGeneral, kRetrieval}, ""},
+    {"vocab_tree_builder", Files::kDatabase, {kGeneral, kTree}, ""},
     {"mapper", Files::kModels, {kGeneral, kMapper}, ""},
     {"bundle_adjuster", Files::kModels, {kGeneral, kAdjustment}, ""},
     {"image_undistorter", Files::kModels, {kGeneral, kUndistortion}, ""},
