@@ -52,15 +52,23 @@ std::pair<float, float> face_place(Vector point, int axis, bool far_side) {
 
 }  // namespace
 
-Scene::Scene() {
+Camera::Axes Camera::axes() const {
+  const Vector forward = unit(target - position);
+  const Vector right = unit(cross(forward, {0, 0, 1}));
+  return {.right = right, .down = cross(forward, right), .forward = forward};
+}
+
+Scene::Scene(uint32_t place) {
   constexpr int kRoomPatches = 26, kObjectPatches = 14;
   constexpr Colour kFloor{0.52f, 0.42f, 0.32f}, kWall{0.66f, 0.64f, 0.58f};
   constexpr Colour kWood{0.45f, 0.30f, 0.20f}, kRed{0.70f, 0.30f, 0.25f},
       kBlue{0.25f, 0.45f, 0.65f}, kGreen{0.35f, 0.55f, 0.30f}, kYellow{0.75f, 0.62f, 0.25f};
-  for (const Colour tint : {kWall, kWall, kWall, kWall, kFloor, kWall})
-    textures_.emplace_back(textures_.size(), tint, kRoomPatches);
+  const auto paint = [&](Colour tint, int patches) {
+    textures_.emplace_back(100 * (place - 1) + textures_.size(), tint, patches);
+  };
+  for (const Colour tint : {kWall, kWall, kWall, kWall, kFloor, kWall}) paint(tint, kRoomPatches);
   for (const Colour tint : {kWood, kRed, kBlue, kGreen, kYellow, kBlue, kRed})
-    textures_.emplace_back(textures_.size(), tint, kObjectPatches);
+    paint(tint, kObjectPatches);
 
   const auto put = [&](Solid::Kind kind, Vector centre, Vector half, float turn) {
     solids_.push_back({kind, centre, half, std::cos(turn), std::sin(turn), solids_.size() + 6});
@@ -169,19 +177,24 @@ Colour Scene::seen(Vector origin, Vector direction, float spread) const {
 }
 
 std::vector<uint8_t> Scene::picture(const Camera& camera) const {
-  const Vector forward = unit(camera.target - camera.position);
-  const Vector right = unit(cross(forward, {0, 0, 1}));
-  const Vector down = cross(forward, right);
-  const float spread = 0.6f / camera.focal_length;
-  const size_t width = camera.width, height = camera.height;
+  const auto [right, down, forward] = camera.axes();
+  const size_t width = camera.size.width, height = camera.size.height;
+  constexpr float kPi = std::numbers::pi_v<float>;
+  const bool panorama = camera.is_panorama();
+  const float focal_length = panorama ? width / (2 * kPi) : camera.focal_length;
+  const float spread = 0.6f / focal_length;
 
   // One ray through each corner that pixels share: four to a pixel for the price of one.
   std::vector<Colour> corners((width + 1) * (height + 1));
   const auto look = [&](size_t y) -> torvane::Result<> {
-    const Vector row = forward + down * ((y - height * 0.5f) / camera.focal_length);
+    const float below = (y - height * 0.5f) / focal_length;
+    const Vector row = forward + down * below;
     for (size_t x = 0; x <= width; ++x) {
-      const float across = (x - width * 0.5f) / camera.focal_length;
-      corners[y * (width + 1) + x] = seen(camera.position, unit(row + right * across), spread);
+      const float across = (x - width * 0.5f) / focal_length;
+      const Vector level = forward * std::cos(across) + right * std::sin(across);
+      const Vector direction =
+          panorama ? level * std::cos(below) + down * std::sin(below) : unit(row + right * across);
+      corners[y * (width + 1) + x] = seen(camera.position, direction, spread);
     }
     return {};
   };

@@ -23,15 +23,27 @@ struct Vector {
   friend Vector unit(Vector a) { return a * (1 / std::sqrt(dot(a, a))); }
 };
 
+struct Size {
+  int width = 0, height = 0;
+};
+
+// Held upright.
 struct Camera {
   Vector position, target;
-  int width = 0, height = 0;
-  float focal_length = 0;  // in pixels
+  Size size;
+  float focal_length = 0;  // in pixels; 0 for a panorama of all directions, twice as wide as high
+
+  bool is_panorama() const { return focal_length == 0; }
+  struct Axes {
+    Vector right, down, forward;
+  };
+  Axes axes() const;
 };
 
 class Scene {
  public:
-  Scene();
+  // Each place has its own paint.
+  explicit Scene(uint32_t place);
 
   // Rows of 8-bit red, green and blue. The same camera gives the same picture.
   std::vector<uint8_t> picture(const Camera& camera) const;

@@ -15,70 +15,105 @@ uint32_t scrambled(uint32_t x) {
   return x ^ (x >> 16);
 }
 
-// 0 to 1, fixed for each place of a repeating grid.
-float chance(uint32_t seed, int x, int y, int period) {
-  const auto wrapped = [&](int i) { return static_cast<uint32_t>((i + period) % period); };
-  return static_cast<float>(scrambled(seed + scrambled(wrapped(x) + 4099 * wrapped(y)))) / 4.3e9f;
-}
+// A number from 0 to 1 for each cell of a grid that repeats.
+class Chances {
+ public:
+  Chances(uint32_t seed, int period) : period_(period) {
+    for (int y = 0; y < period; ++y)
+      for (int x = 0; x < period; ++x)
+        values_.push_back(static_cast<float>(scrambled(seed + scrambled(x + 4099 * y))) / 4.3e9f);
+  }
 
-float smooth_noise(uint32_t seed, float x, float y, int period) {
-  const int left = static_cast<int>(x), top = static_cast<int>(y);
-  const float fx = x - left, fy = y - top;
-  const float sx = fx * fx * (3 - 2 * fx), sy = fy * fy * (3 - 2 * fy);
-  const auto row = [&](int j) {
-    return std::lerp(chance(seed, left, j, period), chance(seed, left + 1, j, period), sx);
-  };
-  return std::lerp(row(top), row(top + 1), sy);
-}
+  // Up to one period beyond the grid.
+  float at(int x, int y) const {
+    const auto wrapped = [this](int i) {
+      return i < 0 ? i + period_ : i < period_ ? i : i - period_;
+    };
+    return values_[wrapped(y) * period_ + wrapped(x)];
+  }
 
-// The irregular patch that a place belongs to, and how near its border is.
-struct Patch {
-  int x = 0, y = 0;
-  float border = 0;
+  float smooth(float u, float v) const {
+    const float x = u * period_, y = v * period_;
+    const int left = static_cast<int>(x), top = static_cast<int>(y);
+    const float fx = x - left, fy = y - top;
+    const float sx = fx * fx * (3 - 2 * fx), sy = fy * fy * (3 - 2 * fy);
+    const auto row = [&](int j) { return std::lerp(at(left, j), at(left + 1, j), sx); };
+    return std::lerp(row(top), row(top + 1), sy);
+  }
+
+ private:
+  int period_;
+  std::vector<float> values_;
 };
 
-Patch patch_at(uint32_t seed, float x, float y, int patches) {
-  Patch patch;
-  float nearest = std::numeric_limits<float>::max(), second = nearest;
-  for (int j = static_cast<int>(y) - 1; j <= static_cast<int>(y) + 1; ++j)
-    for (int i = static_cast<int>(x) - 1; i <= static_cast<int>(x) + 1; ++i) {
-      const float dx = i + 0.9f * chance(seed, i, j, patches) - x;
-      const float dy = j + 0.9f * chance(seed + 1, i, j, patches) - y;
-      const float distance = std::hypot(dx, dy);
-      if (distance < nearest) {
-        second = nearest;
-        nearest = distance;
-        patch.x = i, patch.y = j;
-      } else {
-        second = std::min(second, distance);
-      }
-    }
-  patch.border = second - nearest;
-  return patch;
-}
+// Irregular patches of different colours with dark borders, and grain.
+class Paint {
+ public:
+  Paint(uint32_t seed, Colour tint, int patches)
+      : patches_(patches),
+        tint_(tint),
+        right_(seed, patches),
+        down_(seed + 1, patches),
+        red_(seed + 10, patches),
+        green_(seed + 11, patches),
+        blue_(seed + 12, patches),
+        light_(seed + 20, patches),
+        grain_(seed + 2, 32),
+        fine_grain_(seed + 3, 128) {}
 
-Colour painted(uint32_t seed, Colour tint, int patches, int column, int row) {
-  const float u = static_cast<float>(column) / kSize, v = static_cast<float>(row) / kSize;
-  const Patch patch = patch_at(seed, u * patches, v * patches, patches);
-  const auto varied = [&](float base, uint32_t channel) {
-    return base + 0.2f * (chance(seed + 10 + channel, patch.x, patch.y, patches) - 0.5f);
+  Colour at(float u, float v) const {
+    const Patch patch = patch_at(u * patches_, v * patches_);
+    const auto varied = [&](float base, const Chances& chances) {
+      return base + 0.2f * (chances.at(patch.x, patch.y) - 0.5f);
+    };
+    float light = 0.45f + 0.6f * light_.at(patch.x, patch.y) + 0.3f * grain_.smooth(u, v) +
+                  0.2f * fine_grain_.smooth(u, v);
+    if (patch.border < 0.07f) light *= 0.5f;
+    const auto bounded = [&](float value) { return std::clamp(value * light, 0.02f, 0.98f); };
+    return {bounded(varied(tint_.red, red_)), bounded(varied(tint_.green, green_)),
+            bounded(varied(tint_.blue, blue_))};
+  }
+
+ private:
+  struct Patch {
+    int x = 0, y = 0;
+    float border = 0;  // how near it is
   };
-  float light = 0.45f + 0.6f * chance(seed + 20, patch.x, patch.y, patches) +
-                0.3f * smooth_noise(seed + 2, u * 32, v * 32, 32) +
-                0.2f * smooth_noise(seed + 3, u * 128, v * 128, 128);
-  if (patch.border < 0.07f) light *= 0.5f;
-  const Colour colour{varied(tint.red, 0), varied(tint.green, 1), varied(tint.blue, 2)};
-  const auto bounded = [&](float value) { return std::clamp(value * light, 0.02f, 0.98f); };
-  return {bounded(colour.red), bounded(colour.green), bounded(colour.blue)};
-}
+
+  Patch patch_at(float x, float y) const {
+    Patch patch;
+    float nearest = std::numeric_limits<float>::max(), second = nearest;
+    for (int j = static_cast<int>(y) - 1; j <= static_cast<int>(y) + 1; ++j)
+      for (int i = static_cast<int>(x) - 1; i <= static_cast<int>(x) + 1; ++i) {
+        const float dx = i + 0.9f * right_.at(i, j) - x;
+        const float dy = j + 0.9f * down_.at(i, j) - y;
+        const float distance = std::hypot(dx, dy);
+        if (distance < nearest) {
+          second = nearest;
+          nearest = distance;
+          patch.x = i, patch.y = j;
+        } else {
+          second = std::min(second, distance);
+        }
+      }
+    patch.border = second - nearest;
+    return patch;
+  }
+
+  int patches_;
+  Colour tint_;
+  Chances right_, down_, red_, green_, blue_, light_, grain_, fine_grain_;
+};
 
 }  // namespace
 
 Texture::Texture(uint32_t seed, Colour tint, int patches) {
+  const Paint paint(seed * 1000, tint, patches);
   std::vector<Colour> level(kSize * kSize);
   for (int row = 0; row < kSize; ++row)
     for (int column = 0; column < kSize; ++column)
-      level[row * kSize + column] = painted(seed * 1000, tint, patches, column, row);
+      level[row * kSize + column] =
+          paint.at(static_cast<float>(column) / kSize, static_cast<float>(row) / kSize);
   levels_.push_back(std::move(level));
   for (int size = kSize / 2; size >= 1; size /= 2) {
     const std::vector<Colour>& finer = levels_.back();
