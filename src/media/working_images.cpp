@@ -96,9 +96,12 @@ Result<> check_transparent(const Path& frame, const Path& colmap_image, const Pa
 
 }  // namespace
 
-Result<std::string> prepared_frame_name(size_t index, const Path& source, std::string_view prefix) {
+Result<std::string> prepared_frame_name(const WorkingImages& images, size_t index,
+                                        const Path& source) {
   if (!is_supported_image_file(source)) return fail(Error::unsupported_path(source));
-  return fmt::format("{}{:06}{}", prefix, index + 1, lower_ascii(source.extension().native()));
+  const std::string ending = lower_ascii(source.extension().native());
+  if (images.numbered_as_in_source) return source_frame_name(index, ending);
+  return fmt::format("{}{:06}{}", images.prefix, index + 1, ending);
 }
 
 std::string source_frame_name(uint64_t index, std::string_view ending) {

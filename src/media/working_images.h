@@ -22,6 +22,8 @@ struct WorkingImages {
   // With version 1, COLMAP images of transparent frames are flattened over black. Without a policy
   // they are the frames themselves, as older projects have them.
   std::optional<uint32_t> preparation_policy;
+  // Photos are named by source_frame_name(), not counted from 1.
+  bool numbered_as_in_source = false;
 };
 
 struct VerifiedImages {
@@ -31,8 +33,8 @@ struct VerifiedImages {
 };
 
 // "frame_000001.jpg" for the first picture; an unsupported path when it is none by its name.
-Result<std::string> prepared_frame_name(size_t index, const Path& source,
-                                        std::string_view prefix = kFramePrefix);
+Result<std::string> prepared_frame_name(const WorkingImages& images, size_t index,
+                                        const Path& source);
 // "frame_0000000007.jpg" for the one with number 7 in its source, when that is kept in the name.
 std::string source_frame_name(uint64_t index, std::string_view ending);
 // Of the frame "frame_000001.jpg": "frame_000001.jpg.png".

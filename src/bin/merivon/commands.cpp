@@ -7,9 +7,8 @@
 #include "media/photos/image_sequence.h"
 #include "media/photos/image_staging.h"
 #include "media/video/frame_extraction.h"
-#include "media/work_folder.h"
+#include "media/video/video_frames.h"
 #include "platform/files.h"
-#include "presets/resolution_plan.h"
 
 namespace torvane::merivon {
 namespace {
@@ -34,12 +33,9 @@ Result<media::ImageSequence> read_image_folder(const Path& folder, const Console
   return images;
 }
 
-// With the number of frames that there really are: many files state more or fewer.
 Result<engines::VideoInfo> read_video(const Path& video, const Console& console) {
-  engines::VideoInfo info = TRY(engines::probe_video_info(console.engines, video, console.run));
   console.run.report({.message = "counting the video's frames"});
-  info.total_frames = TRY(engines::count_video_frames(console.engines, video, console.run));
-  return info;
+  return media::read_video_info(console.engines, video, console.run);
 }
 
 Result<std::string> run_command(const Probe& probe, const Console& console) {
@@ -70,14 +66,7 @@ media::WorkingImages working_images(const Path& output) {
 Result<std::string> extract_images(const Extract& extract, const Console& console) {
   const auto images = TRY(read_image_folder(extract.input, console));
   const media::WorkingImages target = working_images(extract.output);
-  const auto show = [&](const media::StagingProgress& step) {
-    console.run.report({.message = fmt::format("preparing {} images: {:.0f} %",
-                                               images.info.image_count, step.fraction * 100)});
-  };
-  const media::WorkFolder work = TRY(media::WorkFolder::make(target));
-  const auto prepared =
-      TRY(media::stage_image_sequence(images, work.images(), show, console.run.cancel));
-  TRY(work.install());
+  const auto prepared = TRY(media::prepare_photos(images, target, console.run));
   return fmt::format("prepared {} images in {} and {} masks in {}", prepared.image_count,
                      shown(extract.output), prepared.mask_count, shown(target.masks));
 }
@@ -90,19 +79,14 @@ Result<std::string> extract_video(const Extract& extract, const presets::Generat
   const engines::VideoInfo info = TRY(read_video(extract.input, console));
   const auto plan = media::plan_automatic_video_frames(policy, info, extract.quality);
 
-  const bool sideways = std::abs(info.rotation % 180) == 90;
   // The tier high takes its largest frames, whatever this machine could train.
   const std::optional<uint64_t> memory =
       extract.quality == Quality::kHigh ? std::optional(UINT64_MAX) : std::nullopt;
-  const auto sizes = presets::select_initial_brush_profile(
-      extract.quality, memory, sideways ? info.height : info.width,
-      sideways ? info.width : info.height, true);
-
   const media::FrameExtraction extraction{
       .video = extract.input,
       .target = working_images(extract.output),
       .alpha = info.has_alpha,
-      .size = media::PictureSize{sizes.working_width, sizes.working_height},
+      .size = media::working_size(info, extract.quality, memory),
       .may_end_early = true};
   const auto extracted =
       TRY(media::extract_frames(console.engines, extraction, plan.selected_frames, console.run));

@@ -3,6 +3,7 @@
 #include "base/threads.h"
 #include "media/pictures/png_camera_metadata.h"
 #include "media/pictures/transparency.h"
+#include "media/work_folder.h"
 #include "media/working_files.h"
 #include "platform/files.h"
 
@@ -49,7 +50,7 @@ class Staging {
     for (size_t i = 0; i < images_.size(); ++i) {
       TRY(cancel_.check());
       const ImageProjectionInfo& image = images_[i];
-      names_.push_back(TRY(prepared_frame_name(i, image.path, target_.prefix)));
+      names_.push_back(TRY(prepared_frame_name(target_, i, image.path)));
       const Path frame = target_.frames / names_[i];
       if (auto placed = place_file(image.path, frame, cancel_); !placed)
         return fail(placed.error().with_io_context("path=" + shown(image.path)));
@@ -155,6 +156,23 @@ Result<VerifiedImages> stage_image_sequence(const ImageSequence& sequence,
                                             const CancelToken& cancel) {
   TRY(check_preparation_policy(target.preparation_policy));
   return Staging(sequence, target, observer, cancel).run();
+}
+
+Result<VerifiedImages> prepare_photos(const ImageSequence& sequence, const WorkingImages& target,
+                                      const process::RunContext& run) {
+  const WorkFolder work = TRY(WorkFolder::make(target));
+  const auto report = [&](const StagingProgress& step) {
+    run.report({.stage = PipelineStage::kExtractingFrames,
+                .fraction = step.fraction,
+                .message = "正在准备训练图片",
+                .current = step.done,
+                .total = step.total,
+                .unit = "files"});
+  };
+  const VerifiedImages prepared =
+      TRY(stage_image_sequence(sequence, work.images(), report, run.cancel));
+  TRY(work.install());
+  return prepared;
 }
 
 }  // namespace torvane::media

@@ -5,6 +5,7 @@
 
 #include "media/photos/image_sequence.h"
 #include "media/working_images.h"
+#include "process/run_context.h"
 
 namespace torvane::media {
 
@@ -28,5 +29,10 @@ Result<VerifiedImages> stage_image_sequence(const ImageSequence& sequence,
                                             const WorkingImages& target,
                                             const StagingObserver& observer = {},
                                             const CancelToken& cancel = {});
+
+// The same, all or nothing: the pictures move to the target folders when all are there. Refuses
+// folders that already hold pictures, and tells the run its progress.
+Result<VerifiedImages> prepare_photos(const ImageSequence& sequence, const WorkingImages& target,
+                                      const process::RunContext& run);
 
 }  // namespace torvane::media
