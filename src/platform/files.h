@@ -61,6 +61,8 @@ class File {
   // Until the bytes are on the disk.
   Result<> sync() const;
   Result<FileStatus> status() const;
+  // Tells the file from all others, also from a later one that has got its name and inode.
+  Result<std::string> identity() const;
   // Reports what the file system found wrong only now; the destructor closes without a word.
   Result<> close();
   int descriptor() const { return descriptor_.number(); }
