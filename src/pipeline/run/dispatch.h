@@ -1,0 +1,22 @@
+// One run of a project that exists, from the project's documents to the end that they record.
+#pragma once
+
+#include "engines/engine_paths.h"
+#include "pipeline/run/pipeline_result.h"
+#include "process/run_context.h"
+#include "project/project_paths.h"
+
+namespace torvane::pipeline {
+
+struct RunRequest {
+  project::ProjectPaths paths;
+  engines::EnginePaths engines;
+};
+
+// On the calling thread, which works under the run's configuration. A first run, a continued one
+// and one after a crash all come here: what differs is what is found in the project. Whatever
+// happens, project.json and state.json tell how it ended.
+Result<PipelineResult> dispatch_generation_run(const RunRequest& request,
+                                               process::RunContext& context);
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,42 @@
+#include "pipeline/run/generation.h"
+
+#include "pipeline/run/checkpoint.h"
+#include "pipeline/stages/stages.h"
+
+namespace torvane::pipeline {
+namespace {
+
+struct Stage {
+  PipelineStage stage;
+  Result<> (*work)(Run&);
+  // Set once the stage is done. Stages without it find out by themselves what is left to do.
+  bool PipelineStateFile::*finished = nullptr;
+};
+
+using State = PipelineStateFile;
+constexpr Stage kRoad[] = {
+    {PipelineStage::kExtractingFrames, prepare_sources},
+    {PipelineStage::kExtractingFeatures, extract_features, &State::features_complete},
+    {PipelineStage::kMatching, match_pictures, &State::matching_complete},
+    {PipelineStage::kReconstructing, reconstruct, &State::reconstruction_complete},
+    {PipelineStage::kValidatingReconstruction, accept_reconstruction},
+    {PipelineStage::kTrainingSplats, prepare_training_dataset},
+    {PipelineStage::kTrainingSplats, train},
+    {PipelineStage::kExporting, publish},
+};
+
+}  // namespace
+
+Result<> run_generation(Run& run) {
+  for (const Stage& stage : kRoad) {
+    TRY(run.cancel().check());
+    if (stage.finished && run.state.*stage.finished) continue;
+    run.state.stage = stage.stage;
+    TRY(stage.work(run));
+    if (stage.finished) run.state.*stage.finished = true;
+    TRY(save_checkpoint(run));
+  }
+  return {};
+}
+
+}  // namespace torvane::pipeline

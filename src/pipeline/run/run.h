@@ -1,0 +1,48 @@
+// One run of one project: what all its stages are given, and what they change.
+#pragma once
+
+#include "engines/engine_step.h"
+#include "engines/gpu_selection.h"
+#include "pipeline/run/pipeline_result.h"
+#include "pipeline/state/state_file.h"
+#include "process/run_context.h"
+#include "project/project_metadata.h"
+#include "project/project_paths.h"
+
+namespace torvane::pipeline {
+
+// Stages change the state and the project's record in memory. Only save_checkpoint() and what
+// dispatch_generation_run() does at the end write them.
+struct Run {
+  process::RunContext& context;
+  engines::EnginePaths engines;
+  project::ProjectPaths paths;
+  project::ProjectMetadata project;
+  PipelineStateFile state;                    // with inputs: a run without them never gets this far
+  std::optional<PipelineResult> result = {};  // once the model is published
+
+  InputCheckpoint& inputs() { return *state.inputs; }
+  const InputCheckpoint& inputs() const { return *state.inputs; }
+
+  const CancelToken& cancel() const { return context.cancel; }
+  void report(PipelineStage stage, std::string message, std::optional<float> fraction = {}) const {
+    context.report({.stage = stage, .fraction = fraction, .message = std::move(message)});
+  }
+  // For an engine whose words go to this file in the project's logs.
+  engines::EngineStep engine_step(std::string_view log_name) const {
+    return {.engines = engines, .log = paths.logs_dir / log_name};
+  }
+  // The card that COLMAP may use.
+  std::optional<uint32_t> colmap_gpu() const {
+    const auto& hardware = state.resolved_hardware;
+    const bool usable = hardware && hardware->colmap_backend == process::ColmapBackend::kGpu;
+    return usable ? hardware->colmap_gpu_index : std::nullopt;
+  }
+
+  Path database() const { return paths.colmap_dir / "database.db"; }
+  // The sparse model that everything after the reconstruction is made from.
+  Path authoritative_model() const { return paths.colmap_dir / "authoritative"; }
+  Path dataset() const { return paths.brush_dir / "dataset"; }
+};
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,34 @@
+// The stages of a generation, in their order. Each does its work and nothing else: what surrounds
+// every stage stands in run/generation.cpp, and none knows which one comes next.
+#pragma once
+
+#include "pipeline/run/run.h"
+
+namespace torvane::pipeline {
+
+// Captures become pictures in work/frames, with COLMAP's images and masks beside them. Sources
+// whose pictures are all there are left alone.
+Result<> prepare_sources(Run& run);
+
+// Every picture's features, in COLMAP's database.
+Result<> extract_features(Run& run);
+
+// Which pictures show the same things.
+Result<> match_pictures(Run& run);
+
+// The cameras' places and the points that they see: a sparse model in work/colmap/authoritative.
+Result<> reconstruct(Run& run);
+
+// Is enough of every source in the model? Matches and reconstructs once more where that may help.
+Result<> accept_reconstruction(Run& run);
+
+// The trainer's folder: pictures and cameras, in work/brush/dataset.
+Result<> prepare_training_dataset(Run& run);
+
+// A model that is proved to be whole, but not yet the project's.
+Result<> train(Run& run);
+
+// The model becomes the project's final.ply.
+Result<> publish(Run& run);
+
+}  // namespace torvane::pipeline
