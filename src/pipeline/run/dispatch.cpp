@@ -44,11 +44,14 @@ Error record_failure(Run& run, uint64_t duration_ms, Error error) {
 Result<PipelineResult> dispatch_generation_run(const RunRequest& request,
                                                process::RunContext& context) {
   const auto start = Clock::now();
+  project::ProjectMetadata project =
+      TRY(project::read_verified_metadata(request.paths.root, request.paths.id));
+  PipelineStateFile state = TRY(load_pipeline_state(request.paths));
   Run run{.context = context,
           .engines = request.engines,
           .paths = request.paths,
-          .project = TRY(project::read_verified_metadata(request.paths.root, request.paths.id)),
-          .state = TRY(load_pipeline_state(request.paths))};
+          .project = std::move(project),
+          .state = std::move(state)};
   const uint64_t earlier_ms = run.project.duration_ms.value_or(0);
   TRY(mark_running(run));
   const auto done = run_generation(run);
