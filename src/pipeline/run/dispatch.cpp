@@ -1,6 +1,7 @@
 #include "pipeline/run/dispatch.h"
 
 #include "pipeline/run/generation.h"
+#include "pipeline/stages/publication.h"
 #include "pipeline/state/run_documents.h"
 #include "project/project_documents.h"
 
@@ -52,6 +53,8 @@ Result<PipelineResult> dispatch_generation_run(const RunRequest& request,
           .paths = request.paths,
           .project = std::move(project),
           .state = std::move(state)};
+  if (TRY(recover_publication(run))) return *run.result;
+
   const uint64_t earlier_ms = run.project.duration_ms.value_or(0);
   TRY(mark_running(run));
   const auto done = run_generation(run);

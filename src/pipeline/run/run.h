@@ -19,6 +19,7 @@ struct Run {
   project::ProjectPaths paths;
   project::ProjectMetadata project;
   PipelineStateFile state;                    // with inputs: a run without them never gets this far
+  Path candidate = {};                        // the trained model, once it is proved to be whole
   std::optional<PipelineResult> result = {};  // once the model is published
 
   InputCheckpoint& inputs() { return *state.inputs; }

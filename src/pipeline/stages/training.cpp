@@ -15,8 +15,10 @@ Result<> train(Run& run) {
       .gpu = gpu};
   const Path model = TRY(engines::run_trainer(run.engine_step("brush.log"), training, run.context));
   const auto output = TRY(reconstruction::check_brush_output_ply(model));
-  run.state.validated_output = project::ProjectOutput{
-      .final_ply = model, .file_size = output.file_size, .splat_count = output.splat_count};
+  run.state.validated_output =
+      project::ProjectOutput{.final_ply = run.paths.root / run.project.model,
+                             .file_size = output.file_size,
+                             .splat_count = output.splat_count};
   return {};
 }
 

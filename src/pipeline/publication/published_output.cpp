@@ -1,0 +1,104 @@
+#include "pipeline/publication/published_output.h"
+
+#include "base/sha256.h"
+#include "reconstruction/splats/trainer_output.h"
+
+namespace torvane::pipeline {
+namespace {
+
+constexpr std::string_view kOtherSummary =
+    "Published final.ply does not match its committed result summary";
+constexpr std::string_view kOtherContent =
+    "Published final.ply does not belong to this publication attempt";
+
+// What is wrong with the file; nothing when it is the one.
+Result<std::optional<std::string_view>> find_mismatch(const Path& file,
+                                                      const PublicationTransaction& transaction,
+                                                      std::string_view sha256,
+                                                      const CancelToken& cancel) {
+  const auto found = TRY(reconstruction::check_brush_output_ply(file));
+  const project::ProjectOutput& output = transaction.output;
+  if (found.file_size != output.file_size || found.splat_count != output.splat_count)
+    return kOtherSummary;
+  if (TRY(sha256_file(file, cancel)) != sha256) return kOtherContent;
+  return std::nullopt;
+}
+
+Result<PublishedOutput> verify(const Path& project, const PublicationTransaction& transaction,
+                               const CancelToken& cancel) {
+  if (!transaction.output_sha256) {
+    return PublishedOutput{.state = PublishedState::kMismatch,
+                           .mismatch = "Committed publication is missing its output fingerprint"};
+  }
+  const auto mismatch = find_mismatch(transaction.destination(project), transaction,
+                                      *transaction.output_sha256, cancel);
+  if (!mismatch && mismatch.error().is_not_found())
+    return PublishedOutput{.state = PublishedState::kMissing};
+  if (TRY(mismatch))
+    return PublishedOutput{.state = PublishedState::kMismatch, .mismatch = std::string(**mismatch)};
+  return PublishedOutput{.state = PublishedState::kVerified, .transaction = transaction};
+}
+
+Result<> require(const PublishedOutput& output) {
+  if (output.state == PublishedState::kMissing)
+    return fail(Error::io(IoKind::kNotFound, "Published final.ply is missing"));
+  if (output.state == PublishedState::kMismatch) return fail(output.mismatch);
+  return {};
+}
+
+Result<PublicationTransaction> load_committed(const Path& project, const Uuid& transaction_id,
+                                              const char* too_early) {
+  auto transaction = TRY(load_publication_transaction(project));
+  if (!transaction) return fail("Publication transaction is missing");
+  if (transaction->transaction_id != transaction_id)
+    return fail("Publication transaction identity changed before reconciliation");
+  if (transaction->phase < PublicationPhase::kCommitted) return fail(too_early);
+  TRY(require_verified_output(project, *transaction, {}));
+  return *std::move(transaction);
+}
+
+}  // namespace
+
+Result<PublishedOutput> check_published_output(const Path& project, const CancelToken& cancel) {
+  const auto transaction = TRY(load_publication_transaction(project));
+  if (!transaction || transaction->phase < PublicationPhase::kCommitted) return PublishedOutput{};
+  return verify(project, *transaction, cancel);
+}
+
+Result<std::optional<PublicationTransaction>> require_published_output(const Path& project,
+                                                                       const CancelToken& cancel) {
+  PublishedOutput output = TRY(check_published_output(project, cancel));
+  TRY(require(output));
+  return std::move(output.transaction);
+}
+
+Result<> verify_installed_output(const Path& file, const PublicationTransaction& transaction,
+                                 std::string_view sha256, const CancelToken& cancel) {
+  if (const auto mismatch = TRY(find_mismatch(file, transaction, sha256, cancel)))
+    return fail(std::string(*mismatch));
+  return {};
+}
+
+Result<> require_verified_output(const Path& project, const PublicationTransaction& transaction,
+                                 const CancelToken& cancel) {
+  return require(TRY(verify(project, transaction, cancel)));
+}
+
+Result<> reconcile_project_views(const Path& project, const Uuid& transaction_id) {
+  PublicationTransaction transaction = TRY(load_committed(
+      project, transaction_id, "Project views cannot be reconciled before publication commits"));
+  if (transaction.phase != PublicationPhase::kCommitted) return {};
+  transaction.phase = PublicationPhase::kProjectViewsReconciled;
+  if (!transaction.project_views_reconciled_at) transaction.project_views_reconciled_at = now();
+  return save_publication_transaction(project, transaction);
+}
+
+Result<> reconcile_publication(const Path& project, const Uuid& transaction_id) {
+  PublicationTransaction transaction = TRY(load_committed(
+      project, transaction_id, "Publication cannot be reconciled before its result is committed"));
+  transaction.phase = PublicationPhase::kReconciled;
+  if (!transaction.reconciled_at) transaction.reconciled_at = now();
+  return save_publication_transaction(project, transaction);
+}
+
+}  // namespace torvane::pipeline

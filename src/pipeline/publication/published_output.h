@@ -1,0 +1,41 @@
+// Is the final.ply on the disk the one that was published? Asked by everyone who shows or goes on
+// from a result.
+#pragma once
+
+#include "base/cancel_token.h"
+#include "pipeline/publication/transaction.h"
+
+namespace torvane::pipeline {
+
+enum class PublishedState {
+  kNone,  // no publication was committed
+  kMissing,
+  kMismatch,
+  kVerified,
+};
+
+struct PublishedOutput {
+  PublishedState state = PublishedState::kNone;
+  std::string mismatch;                               // in words
+  std::optional<PublicationTransaction> transaction;  // of the verified model
+};
+
+// Reads the whole model.
+Result<PublishedOutput> check_published_output(const Path& project, const CancelToken& cancel = {});
+// The same, but a model that is gone or another one is a failure. Nothing without a publication.
+Result<std::optional<PublicationTransaction>> require_published_output(
+    const Path& project, const CancelToken& cancel = {});
+
+// Size and splats are those of the transaction's result, and the content has this digest.
+Result<> verify_installed_output(const Path& file, const PublicationTransaction& transaction,
+                                 std::string_view sha256, const CancelToken& cancel);
+// The same for final.ply, by the digest that the transaction recorded when it was installed.
+Result<> require_verified_output(const Path& project, const PublicationTransaction& transaction,
+                                 const CancelToken& cancel);
+
+// Records that the project's documents, or the task's record too, tell of the committed model.
+// Repeated calls keep the first time.
+Result<> reconcile_project_views(const Path& project, const Uuid& transaction_id);
+Result<> reconcile_publication(const Path& project, const Uuid& transaction_id);
+
+}  // namespace torvane::pipeline
