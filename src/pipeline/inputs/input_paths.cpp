@@ -134,6 +134,33 @@ Result<std::vector<Path>> normalize_input_paths(const GenerationInputs& inputs) 
   return paths;
 }
 
+Result<> make_input_paths_absolute(GenerationInputs& inputs) {
+  std::vector<Path*> paths;
+  if (auto* colmap = std::get_if<ReconstructionInput>(&inputs.value)) {
+    paths = {&colmap->input.model, &colmap->input.images};
+    if (colmap->input.database) paths.push_back(&*colmap->input.database);
+  } else {
+    for (MaterialInput& item : std::get<MaterialInputs>(inputs.value).items) {
+      if (auto* video = std::get_if<VideoFile>(&item.source.value)) paths.push_back(&video->path);
+      if (auto* folder = std::get_if<ImageFolder>(&item.source.value))
+        paths.push_back(&folder->path);
+      if (auto* images = std::get_if<ImageFiles>(&item.source.value))
+        for (Path& image : images->paths) paths.push_back(&image);
+    }
+  }
+  for (Path* path : paths) {
+    if (path->empty()) return fail(Error::unsupported_path(*path));
+    *path = TRY(platform::absolute_path(*path));
+  }
+  return {};
+}
+
+GenerationInputs single_input(const Path& path) {
+  InputSource source{VideoFile{path}};
+  if (platform::is_folder(path)) source.value = ImageFolder{path};
+  return {MaterialInputs{{MaterialInput{.id = "input", .source = std::move(source)}}}};
+}
+
 Path primary_input_path(const GenerationInputs& inputs) {
   if (const auto* colmap = std::get_if<ReconstructionInput>(&inputs.value))
     return colmap->input.model;

@@ -29,6 +29,13 @@ Result<> find_colmap_model_in_inputs(const GenerationInputs& inputs);
 // twice, and videos of other kinds.
 Result<std::vector<Path>> normalize_input_paths(const GenerationInputs& inputs);
 
+// For whoever takes paths from a person: relative ones are meant from the working folder. An empty
+// path is refused.
+Result<> make_input_paths_absolute(GenerationInputs& inputs);
+
+// A video or a folder of photos that was named without further choices.
+GenerationInputs single_input(const Path& path);
+
 // Where the first material lies; empty when there is none.
 Path primary_input_path(const GenerationInputs& inputs);
 

@@ -1,0 +1,154 @@
+// From a request to a task: checked, and never made twice.
+#include "base/text.h"
+#include "json/json.h"
+#include "pipeline/inputs/input_identity.h"
+#include "pipeline/inputs/input_paths.h"
+#include "pipeline/inputs/material_screening.h"
+#include "platform/random.h"
+#include "presets/current_config.h"
+#include "tasks/task_service.h"
+
+namespace torvane::tasks {
+namespace {
+
+using json::Value;
+using pipeline::GenerationInputs;
+
+constexpr uint32_t kCameraGroupingVersion = 2;
+constexpr uint32_t kImagePreparationVersion = 1;
+constexpr uint32_t kBundleAdjustmentVersion = 1;
+
+template <class T>
+ServiceResult<std::optional<T>> read_member(const Value& parameters, std::string_view name) {
+  const Value* member = parameters.find(name);
+  if (!member || member->is_null()) return std::nullopt;
+  return TRY(json::from_value<T>(*member));
+}
+
+// In the form in which requests are compared.
+ServiceResult<Value> normal_parameters(const RequestParameters& request) {
+  Value parameters = TRY(normalize_request_generation_policy(request));
+  if (auto inputs = TRY(read_member<GenerationInputs>(parameters, "inputs"))) {
+    TRY(pipeline::make_input_paths_absolute(*inputs));
+    parameters.set("inputs", TRY(json::to_value(*inputs)));
+  }
+  return *strip_policy_versions(std::move(parameters));
+}
+
+ServiceResult<ProjectInputType> check_input_path(const Path& path) {
+  if (platform::is_folder(path)) return ProjectInputType::kImages;
+  if (!pipeline::is_supported_video_file(path))
+    return fail("INVALID_INPUT", "仅支持 MP4/MOV 或图片目录");
+  return ProjectInputType::kVideo;
+}
+
+ProjectInputType input_type(const GenerationInputs& inputs) {
+  const auto* materials = std::get_if<pipeline::MaterialInputs>(&inputs.value);
+  const bool single_video =
+      materials && materials->items.size() == 1 &&
+      std::holds_alternative<pipeline::VideoFile>(materials->items[0].source.value);
+  return single_video ? ProjectInputType::kVideo : ProjectInputType::kImages;
+}
+
+// Of a request to add captures to a finished project.
+ServiceResult<std::optional<Uuid>> source_project(const Value& parameters) {
+  if (!parameters.find("reshootOptions")) return std::nullopt;
+  return read_member<Uuid>(parameters, "source_project_id");
+}
+
+ServiceResult<TaskRecord> new_task(const TaskRequest& request, const Value& normal,
+                                   const InputCheck& check_inputs) {
+  RequestParameters parameters = normal;
+  TRY(set_request_camera_grouping_version(parameters, kCameraGroupingVersion));
+  TRY(set_request_image_preparation_version(parameters, kImagePreparationVersion));
+
+  const auto input_path = platform::real_path(request.input_path);
+  if (!input_path) return fail("INVALID_PATH", "本地输入不存在或不可访问");
+  auto inputs = TRY(read_member<GenerationInputs>(*parameters, "inputs"));
+  if (inputs) {
+    TRY(pipeline::find_colmap_model_in_inputs(*inputs));
+  } else if (TRY(pipeline::probe_colmap_data(*input_path))) {
+    return std::unexpected(Error::of(Error::Kind::kColmapDisabled));
+  }
+  if (inputs) TRY(pipeline::input_changed_error(*inputs));
+  const auto type = inputs ? input_type(*inputs) : TRY(check_input_path(*input_path));
+  const auto policy = TRY(read_member<presets::GenerationPolicy>(*parameters, "generationPolicy"));
+  if (!inputs && type == ProjectInputType::kImages) inputs = pipeline::single_input(*input_path);
+  if (inputs)
+    TRY(check_inputs(*inputs, policy.value_or(presets::GenerationPolicy()), request.quality));
+  if (!request.projects_root.is_absolute()) return fail("INVALID_PATH", "项目根目录必须为绝对路径");
+
+  const auto source_project_id = TRY(source_project(*parameters));
+  const auto gpu = TRY(read_member<process::GpuSelection>(*parameters, "gpuSelection"));
+  const Time created = now();
+  return TaskRecord{.ordinary_image_preparation_version = kImagePreparationVersion,
+                    .camera_grouping_policy_version = kCameraGroupingVersion,
+                    .ba_policy_version = kBundleAdjustmentVersion,
+                    .brush_execution_options = engines::BrushExecutionOptions(),
+                    .task_id = request.task_id.value_or(platform::random_uuid()),
+                    .input_path = *input_path,
+                    .input_type = type,
+                    .quality = request.quality,
+                    .source = request.source,
+                    .task_kind = source_project_id ? "reshoot" : "generation",
+                    .source_project_id = source_project_id,
+                    .planner_enabled = true,
+                    .generation_policy = policy,
+                    .gpu_selection = gpu,
+                    .projects_root = request.projects_root,
+                    .configuration = presets::current_pipeline_config()->document,
+                    .created_at = created,
+                    .updated_at = created,
+                    .progress = 0,
+                    .estimated_progress = 0,
+                    .client_request_id = request.client_request_id,
+                    .request_parameters = parameters};
+}
+
+}  // namespace
+
+ServiceResult<TaskRecord> TaskService::create(const TaskRequest& request) {
+  const Value parameters = TRY(normal_parameters(request.parameters));
+  {
+    std::lock_guard changes(changes_);
+    TRY(recover());
+    if (auto made = TRY(find_created(request, parameters))) return *std::move(made);
+  }
+  // Looking at the captures may take long; other tasks can be listed and cancelled meanwhile.
+  TaskRecord task = TRY(new_task(request, parameters, setup_.check_inputs));
+
+  std::lock_guard changes(changes_);
+  if (auto made = TRY(find_created(request, parameters))) return *std::move(made);
+  store_.put(task);
+  if (const auto saved = store_.save(task.task_id); !saved) {
+    store_.erase(task.task_id);
+    return std::unexpected(saved.error());
+  }
+  announce(task.task_id);
+  return task;
+}
+
+ServiceResult<std::optional<TaskRecord>> TaskService::find_created(const TaskRequest& request,
+                                                                   const Value& parameters) {
+  if (const auto& id = request.client_request_id) {
+    if (id->empty() || id->size() > 256)
+      return fail("INVALID_ARGUMENT", "client_request_id 必须为 1–256 字节");
+    for (TaskRecord& task : store_.all()) {
+      if (task.client_request_id != id) continue;
+      // Which card trains is chosen later, too.
+      const auto comparable = [](RequestParameters saved) {
+        saved = strip_policy_versions(std::move(saved));
+        if (saved) saved->erase("gpuSelection");
+        return saved;
+      };
+      const auto saved = comparable(task.request_parameters);
+      if (!saved || !json::equivalent(*saved, *comparable(parameters)))
+        return fail("IDEMPOTENCY_CONFLICT", "相同 client_request_id 已用于不同参数");
+      return std::move(task);
+    }
+  }
+  if (!request.task_id) return std::nullopt;
+  return store_.find(*request.task_id);
+}
+
+}  // namespace torvane::tasks

@@ -1,0 +1,61 @@
+#include "tasks/task_failure.h"
+
+#include "engines/pipeline_error.h"
+#include "json/json.h"
+#include "platform/random.h"
+
+namespace torvane::tasks {
+namespace {
+
+constexpr uint32_t kClassificationVersion = 1;
+
+// Whoever shows a message says that it is one.
+std::string without_introduction(std::string text) {
+  const std::string introduction = Error::message("").text();
+  if (text.starts_with(introduction)) text.erase(0, introduction.size());
+  return text;
+}
+
+std::string_view code_of(const Error& error) {
+  if (error.kind() == Error::Kind::kIo) return "IO_ERROR";
+  return error.kind() == Error::Kind::kUnparsableOutput && error.context().empty() ? "INVALID_DATA"
+                                                                                   : "TASK_ERROR";
+}
+
+}  // namespace
+
+TaskError describe_failure(const Error& error, const TaskRecord& task) {
+  const engines::SafePipelineError safe = engines::to_safe_pipeline_error(error);
+  TaskError described{.code = safe.code, .message = without_introduction(safe.message)};
+  if (error.is_cancelled()) return described;
+
+  described.failed_stage = task.stage;
+  described.failure_id = platform::random_uuid();
+  const auto found =
+      engines::classify_pipeline_error(task.stage.value_or(PipelineStage::kCreated), error);
+  described.engine = found.engine;
+  if (found.failure_class) {
+    described.classification = name_of(*found.failure_class);
+    described.classification_is_heuristic = found.heuristic;
+    described.classification_version = kClassificationVersion;
+  }
+  described.termination = safe.termination;
+  if (safe.termination) described.exit_code = safe.termination->exit_code;
+  if (!task.runs.empty())
+    for (const auto& [source, log] : task.runs.back().logs) described.log_sources.push_back(source);
+  return described;
+}
+
+ServiceError run_failure_error(const Error& error, const std::optional<Uuid>& task_id,
+                               const std::optional<Uuid>& run_id) {
+  engines::SafePipelineError safe = engines::to_safe_pipeline_error(error);
+  if (!error.is_cancelled()) safe.failure_id = platform::random_uuid();
+  ServiceError failure = ServiceError::of(std::string(code_of(error)), safe.message);
+  failure.task_id = task_id;
+  failure.run_id = run_id;
+  if (const auto details = json::compact_text(safe))
+    failure.details = fmt::format(R"({{"pipelineError":{}}})", *details);
+  return failure;
+}
+
+}  // namespace torvane::tasks

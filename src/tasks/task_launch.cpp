@@ -1,0 +1,256 @@
+// From a saved task to a run that works: everything that it depends on is looked at again, and
+// nothing has changed when it is refused.
+#include "json/json.h"
+#include "pipeline/inputs/input_identity.h"
+#include "pipeline/inputs/input_paths.h"
+#include "pipeline/state/run_documents.h"
+#include "platform/random.h"
+#include "presets/current_config.h"
+#include "project/catalog.h"
+#include "project/project_documents.h"
+#include "tasks/actual_configuration.h"
+#include "tasks/creation_intent.h"
+#include "tasks/task_failure.h"
+#include "tasks/task_order.h"
+#include "tasks/task_run.h"
+
+namespace torvane::tasks {
+namespace {
+
+using json::Value;
+
+bool can_be_continued(TaskStatus status) {
+  return status == TaskStatus::kFailed || status == TaskStatus::kCancelled ||
+         status == TaskStatus::kInterrupted;
+}
+
+ServiceResult<> check_saved_versions(const TaskRecord& task) {
+  const auto invalid = [](const char* what) {
+    return fail("INVALID_DATA", fmt::format("Invalid saved {}", what));
+  };
+  if (task.ordinary_image_preparation_version.value_or(1) != 1)
+    return invalid("image preparation version");
+  const uint32_t grouping = task.camera_grouping_policy_version.value_or(1);
+  if (grouping != 1 && grouping != 2) return invalid("camera grouping version");
+  if (task.generation_policy && !presets::validate_generation_policy(*task.generation_policy))
+    return invalid("generation policy");
+  return {};
+}
+
+Result<pipeline::PipelineStateFile> load_state(const project::ProjectPaths& paths) {
+  auto state = pipeline::load_pipeline_state(paths);
+  if (state) return state;
+  return fail(state.error().with_io_context(
+      "重试准备上下文：retry_preparation_operation=read_retry_state; path_role=project_state"));
+}
+
+// What the project has settled holds for all its runs.
+Result<> take_over_project(TaskRecord& task) {
+  const auto paths = project::build_project_paths(*task.project_id, *task.project_path);
+  const auto state = TRY(load_state(paths));
+  TRY(project::read_verified_metadata(paths.root, paths.id));
+  task.quality = state.preset;
+  task.ordinary_image_preparation_version = state.ordinary_image_preparation_version;
+  task.camera_grouping_policy_version = state.camera_grouping_policy_version;
+  task.ba_policy_version = state.ba_policy_version;
+  task.planner_enabled = state.planner_enabled;
+  if (state.configuration) task.configuration = *state.configuration;
+  task.generation_policy = state.generation_policy;
+  task.actual_configuration = summarize_state(TRY(json::to_value(state)));
+  task.automatically_retried = task.automatically_retried ||
+                               *task.actual_configuration->find("automatically_retried")->boolean();
+  return {};
+}
+
+// Tells what is wrong with a project that nobody has a task for.
+ServiceResult<> look_up_project(const Uuid& id) {
+  const auto found = [&]() -> Result<> {
+    const auto entry = TRY(project::find_index_entry(id));
+    TRY(project::read_verified_metadata(entry.path, id));
+    TRY(load_state(project::build_project_paths(id, entry.path)));
+    return {};
+  }();
+  if (found || found.error().detail() == "项目索引中不存在该项目") return {};
+  return std::unexpected(run_failure_error(found.error(), std::nullopt, std::nullopt));
+}
+
+ServiceResult<> continue_in_project(TaskRecord& task) {
+  if (!task.project_path) return fail("INVALID_DATA", "The saved project location is missing");
+  if (const auto taken = take_over_project(task); !taken)
+    return std::unexpected(run_failure_error(taken.error(), task.task_id, task.run_id));
+  return check_saved_versions(task);
+}
+
+ServiceResult<> check_single_source(const TaskRecord& task, const Value& parameters) {
+  const Value* saved = parameters.find("videoSourceIdentity");
+  if (!saved || !saved->string()) return {};
+  const auto inputs =
+      std::get<pipeline::MaterialInputs>(pipeline::single_input(task.input_path).value);
+  const auto identity = pipeline::compute_input_identity(inputs.items[0].source);
+  if (!identity) return fail("INPUT_CHANGED", identity.error().text());
+  if (*identity != *saved->string())
+    return fail("INPUT_CHANGED", "素材文件已发生变化，请重新分析后再生成");
+  return {};
+}
+
+ServiceResult<> take_creation_intent(TaskRecord& task, const Uuid& run_id) {
+  auto intent = TRY(build_creation_intent(task, run_id));
+  if (!task.creation_intent) {
+    task.creation_intent = std::move(intent);
+  } else if (task.creation_intent->request_identity != intent.request_identity ||
+             task.creation_intent->intent_id != task.task_id) {
+    return fail("INVALID_DATA", "Project creation intent does not match the saved request");
+  }
+  return {};
+}
+
+void begin_run(TaskRecord& task, const Uuid& run_id, bool continued) {
+  if (task.error && !task.runs.empty() && !task.runs.back().error)
+    task.runs.back().error = task.error;
+  TaskRun run{
+      .run_id = run_id, .kind = continued ? "continue" : task.task_kind, .started_at = now()};
+  if (continued) run.continued_from_status = task.status;
+  task.runs.push_back(std::move(run));
+
+  task.run_id = run_id;
+  task.status = TaskStatus::kStarting;
+  task.elapsed_offset_ms = task.elapsed_ms;
+  task.progress = task.estimated_progress = 0;
+  task.current = task.total = 0;
+  task.sequence = 0;
+  task.unit.reset();
+  task.eta_seconds.reset();
+  task.runtime.reset();
+  task.error.reset();
+  task.stage.reset();
+  task.substage.reset();
+  task.operation.reset();
+  task.recent_events.clear();
+  task.updated_at = now();
+  ++task.revision;
+}
+
+ServiceError busy(const TaskRecord& active) {
+  ServiceError error = ServiceError::of("TASK_BUSY", "已有任务正在运行");
+  error.task_id = active.task_id;
+  error.run_id = active.run_id;
+  return error;
+}
+
+ServiceResult<platform::FileLock> take_generation_lock(const Path& path) {
+  TRY(platform::create_folders(path.parent_path()));
+  auto lock = platform::FileLock::take(path, platform::LockWait::kNo);
+  if (lock) return *std::move(lock);
+  if (lock.error().io_kind() != IoKind::kWouldBlock) return std::unexpected(lock.error());
+  return fail("TASK_BUSY", "Generation execution is locked: " + lock.error().detail());
+}
+
+}  // namespace
+
+ServiceResult<LaunchOutcome> TaskService::start(const Uuid& task_id) {
+  return launch(task_id, std::nullopt);
+}
+
+ServiceResult<LaunchOutcome> TaskService::continue_run(const Uuid& task_id, const Uuid& run_id) {
+  return launch(task_id, run_id);
+}
+
+ServiceResult<LaunchOutcome> TaskService::resume_project(const Uuid& project_id) {
+  const std::vector<TaskRecord> tasks = TRY(list());
+  const TaskRecord* task = first_task_of_project(tasks, project_id);
+  if (!task) {
+    for (const TaskRecord& other : tasks)
+      if (is_active(other.status)) return std::unexpected(busy(other));
+    TRY(look_up_project(project_id));
+    return fail("TASK_NOT_FOUND", "项目任务不存在");
+  }
+  if (!task->run_id) return fail("INVALID_DATA", "The saved task execution identity is missing");
+  return continue_run(task->task_id, *task->run_id);
+}
+
+ServiceResult<LaunchOutcome> TaskService::launch(const Uuid& task_id,
+                                                 const std::optional<Uuid>& after_run) {
+  std::lock_guard changes(changes_);
+  TRY(recover());
+  const std::optional<TaskRecord> before = store_.find(task_id);
+  if (!before) return fail("TASK_NOT_FOUND", "任务不存在");
+  const bool continued = after_run.has_value();
+  if (continued && before->run_id != after_run)
+    return fail("STALE_RUN_ID", "The task execution has changed");
+  if (!continued && before->status != TaskStatus::kCreated)
+    return LaunchOutcome{task_id, before->revision, before->status, before->run_id};
+  if (continued && !can_be_continued(before->status))
+    return fail("TASK_NOT_RESUMABLE",
+                "Only failed, cancelled, or interrupted tasks may be continued");
+  for (const TaskRecord& other : store_.all())
+    if (is_active(other.status)) return std::unexpected(busy(other));
+
+  TaskRecord task = *before;
+  if (task.project_id) {
+    TRY(continue_in_project(task));
+  } else {
+    TRY(prepare_first_run(task));
+  }
+  const Uuid run_id = platform::random_uuid();
+  platform::FileLock lock = TRY(take_generation_lock(setup_.generation_lock));
+  if (!task.project_id) TRY(take_creation_intent(task, run_id));
+  begin_run(task, run_id, continued);
+
+  store_.put(task);
+  if (const auto saved = store_.save(task_id); !saved) {
+    store_.put(*before);
+    return std::unexpected(saved.error());
+  }
+  const auto run = std::make_shared<Run>(*this, task, std::move(lock));
+  {
+    std::lock_guard slot(mutex_);
+    run_ = run;
+  }
+  announce(task_id);
+  const RunOrder order{task, [this, run = run.get()](const project::ProjectMetadata& project) {
+                         return bind_project(*run, project);
+                       }};
+  worker_ = std::jthread([this, run, order] { work(run, order); });
+  return LaunchOutcome{task_id, task.revision, task.status, run_id, true};
+}
+
+ServiceResult<> TaskService::prepare_first_run(TaskRecord& task) {
+  if (!task.generation_policy) {
+    task.planner_enabled = true;
+    task.configuration = presets::current_pipeline_config()->document;
+    task.request_parameters = TRY(normalize_request_generation_policy(task.request_parameters));
+    task.generation_policy = TRY(json::from_value<presets::GenerationPolicy>(
+        *task.request_parameters->find("generationPolicy")));
+  }
+  const Value parameters = task.request_parameters.value_or(json::Object());
+  if (const Value* saved = parameters.find("inputs"); saved && !saved->is_null()) {
+    const auto inputs = TRY(json::from_value<pipeline::GenerationInputs>(*saved));
+    TRY(setup_.check_inputs(inputs, *task.generation_policy, task.quality));
+  }
+  return check_single_source(task, parameters);
+}
+
+Result<> TaskService::bind_project(Run& run, const project::ProjectMetadata& project) {
+  std::lock_guard changes(changes_);
+  const auto task = store_.find(run.task_id);
+  if (!task) return fail("Task not found");
+  if (task->run_id != run.run_id || !is_active(task->status))
+    return fail("The task execution has changed");
+  const auto& intent = task->creation_intent;
+  if (project.workspace_task_id != run.task_id ||
+      (intent && (project.id != intent->project_id ||
+                  !same_path(project.project_path, intent->project_path))))
+    return fail("Project creation binding mismatch");
+
+  store_.change(run.task_id, [&](TaskRecord& bound) {
+    bound.project_id = project.id;
+    bound.project_path = project.project_path;
+    ++bound.revision;
+  });
+  if (const auto saved = store_.save(run.task_id); !saved) return fail(saved.error().text());
+  begin_journal(run);
+  announce(run.task_id);
+  return {};
+}
+
+}  // namespace torvane::tasks

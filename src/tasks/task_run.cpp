@@ -1,0 +1,225 @@
+#include "tasks/task_run.h"
+
+#include "base/log.h"
+#include "json/json.h"
+#include "presets/current_config.h"
+#include "project/document.h"
+#include "tasks/actual_configuration.h"
+#include "tasks/task_failure.h"
+#include "tasks/task_order.h"
+
+namespace torvane::tasks {
+
+using activity::PipelineEvent;
+using pipeline::PipelineResult;
+using namespace std::chrono_literals;
+
+namespace {
+
+// Which of the engines a program is, by the name of its file.
+PipelineEngine engine_of(const Path& program) {
+  const std::string name = program.filename();
+  if (name.contains("brush")) return PipelineEngine::kBrush;
+  return name.contains("colmap") ? PipelineEngine::kColmap : PipelineEngine::kFfmpeg;
+}
+
+// One entry for each process of the trainer.
+void note_training(TaskRun& run, const PipelineEvent& event) {
+  const activity::RuntimeSnapshot& picture = *event.runtime;
+  if (picture.process_id == 0) return;
+  auto& executions = run.brush_executions;
+  if (executions.empty() || executions.back().process_id != picture.process_id) {
+    executions.push_back({.operation = event.operation,
+                          .process_id = picture.process_id,
+                          .started_at = event.timestamp});
+    run.current_brush_execution = executions.size() - 1;
+  }
+  engines::BrushExecutionSnapshot& execution = executions.back();
+  execution.backend = picture.backend;
+  if (picture.device) execution.device = process::BrushDeviceSnapshot{.name = *picture.device};
+  execution.config = picture.config;
+}
+
+void note_engine_end(TaskRun& run, const process::Exited& exited) {
+  run.last_engine = engine_of(exited.executable);
+  run.last_exit_code = exited.exit_code;
+  if (run.last_engine != PipelineEngine::kBrush || run.brush_executions.empty()) return;
+  run.brush_executions.back().ended_at = now();
+  run.brush_executions.back().exit_code = exited.exit_code;
+}
+
+// What the project's own document says of the run. Nothing changes where it can't be read.
+void read_back_state(TaskRecord& task) {
+  if (!task.project_path) return;
+  const auto state = project::load_json_document<json::Value>(*task.project_path / "state.json");
+  if (!state) return;
+  task.actual_configuration = summarize_state(*state);
+  task.generation_policy.reset();
+  if (auto policy = json::from_value<presets::GenerationPolicy>(
+          *task.actual_configuration->find("generation_policy")))
+    task.generation_policy = *std::move(policy);
+  task.automatically_retried = *task.actual_configuration->find("automatically_retried")->boolean();
+  const json::Value* hardware = state->find("resolvedHardware");
+  if (!hardware) return;
+  if (auto plan = json::from_value<process::ResolvedHardwarePlan>(*hardware))
+    task.resolved_hardware = task.runs.back().resolved_hardware = *std::move(plan);
+}
+
+void end_record(TaskRecord& task, const Result<PipelineResult>& result) {
+  task.result.reset();
+  if (result) {
+    if (auto value = json::to_value(*result)) task.result = *std::move(value);
+    task.status = TaskStatus::kCompleted;
+    task.stage = PipelineStage::kCompleted;
+    task.progress = task.estimated_progress = 100;
+  } else {
+    task.error = describe_failure(result.error(), task);
+    const bool cancelled = result.error().is_cancelled();
+    task.status = cancelled ? TaskStatus::kCancelled : TaskStatus::kFailed;
+    task.stage = cancelled ? PipelineStage::kCancelled : PipelineStage::kFailed;
+  }
+  TaskRun& run = task.runs.back();
+  run.error = task.error;
+  run.ended_at = task.updated_at = now();
+  task.eta_seconds.reset();
+  ++task.revision;
+}
+
+}  // namespace
+
+TaskService::Run::Run(TaskService& service, const TaskRecord& task, platform::FileLock lock)
+    : task_id(task.task_id),
+      run_id(*task.run_id),
+      generation_lock(std::move(lock)),
+      progress([&service, this](PipelineEvent event) { service.apply(*this, std::move(event)); }) {
+  progress.follow(context);
+  context.events = [&service, this](const process::ProcessEvent& event) {
+    service.apply(*this, event);
+  };
+}
+
+void TaskService::work(const std::shared_ptr<Run>& run, const RunOrder& order) {
+  if (order.task.project_path) begin_journal(*run);
+  std::jthread attendant([&](const std::stop_token& over) { attend(*run, over); });
+  const auto result = [&]() -> Result<PipelineResult> {
+    const auto scope = presets::enter_config_scope(
+        presets::resolve_saved_pipeline_config(order.task.configuration));
+    try {
+      return setup_.work(order, run->context);
+    } catch (const std::exception& unexpected) {
+      return fail(unexpected.what());
+    }
+  }();
+  attendant.request_stop();
+  attendant.join();
+  finish(*run, result);
+}
+
+void TaskService::begin_journal(Run& run) {
+  const auto task = store_.find(run.task_id);
+  if (!task || !task->project_path) return;
+  const activity::RunHeader header{.task_id = run.task_id,
+                                   .run_id = run.run_id,
+                                   .project_id = task->project_id,
+                                   .started_at = task->runs.back().started_at};
+  run.journal.start(*task->project_path, header);
+}
+
+// Keeps the file and the listener up to date while the run works.
+void TaskService::attend(Run& run, const std::stop_token& over) {
+  Run::Clock::time_point next_tick = run.start + 1s, next_save = run.start;
+  bool journal_known = false, save = false, tell = false;
+  while (!over.stop_requested()) {
+    {
+      std::unique_lock lock(run.mutex);
+      run.news.wait_for(lock, over, 250ms, [&] { return run.urgent; });
+      save = save || run.urgent || (run.unsaved && Run::Clock::now() >= next_save);
+      tell = tell || !run.events.empty();
+      run.urgent = false;
+      if (save) run.unsaved = false;
+    }
+    const auto journal = journal_known ? std::nullopt : run.journal.registration();
+    if (journal) {
+      journal_known = true;
+      register_log(run, *journal);
+    }
+    if (Run::Clock::now() >= next_tick) {
+      run.progress.tick();
+      next_tick = Run::Clock::now() + 1s;
+    }
+    const std::unique_lock changes(changes_, std::try_to_lock);
+    if (!changes.owns_lock()) continue;  // whoever has it may work for long; the next time, then
+    if (std::exchange(save, false)) {
+      const auto begin = Run::Clock::now();
+      if (const auto saved = store_.save(); !saved)
+        log::warning("tasks", "Could not save the progress: {}", saved.error().text());
+      // However many tasks there are, saving them takes a twentieth of the time at most.
+      next_save = begin + std::max<Run::Clock::duration>(2s, 20 * (Run::Clock::now() - begin));
+    }
+    if (std::exchange(tell, false)) announce(run.task_id);
+  }
+}
+
+void TaskService::apply(Run& run, PipelineEvent event) {
+  bool urgent = false, applied = false;
+  store_.change(run.task_id, [&](TaskRecord& task) {
+    if (task.run_id != run.run_id || !is_active(task.status)) return;
+    applied = true;
+    urgent = apply_event(task, event);
+    if (event.runtime && event.engine == PipelineEngine::kBrush)
+      note_training(task.runs.back(), event);
+  });
+  if (!applied) return;
+  run.journal.record(event);
+  std::lock_guard lock(run.mutex);
+  run.events.add(event);
+  run.unsaved = true;
+  run.urgent = run.urgent || urgent || event.level == activity::EventLevel::kError;
+  if (run.urgent) run.news.notify_all();
+}
+
+void TaskService::apply(Run& run, const process::ProcessEvent& event) {
+  if (const auto* exited = std::get_if<process::Exited>(&event)) {
+    store_.change(run.task_id,
+                  [&](TaskRecord& task) { note_engine_end(task.runs.back(), *exited); });
+  } else if (const auto* opened = std::get_if<process::LogOpened>(&event)) {
+    const auto task = store_.find(run.task_id);
+    if (!task || !task->project_path) return;
+    auto log =
+        activity::describe_log_file(*task->project_path / "logs", opened->path, opened->start);
+    if (log) register_log(run, *std::move(log));
+  }
+}
+
+void TaskService::register_log(Run& run, activity::RegisteredLog log) {
+  store_.change(run.task_id, [&](TaskRecord& task) {
+    activity::register_run_log(task.runs.back().logs, std::move(log));
+  });
+}
+
+void TaskService::finish(Run& run, const Result<PipelineResult>& result) {
+  const auto journal = run.journal.close();
+  std::lock_guard changes(changes_);
+  std::optional<TaskRecord> task = store_.find(run.task_id);
+  const bool is_current = task && task->run_id == run.run_id;
+  if (is_current) {
+    activity::RunLogs& logs = task->runs.back().logs;
+    if (journal) activity::register_run_log(logs, *journal);
+    activity::close_run_logs(logs);
+    read_back_state(*task);
+    const auto elapsed = Run::Clock::now() - run.start;
+    task->elapsed_ms = task->elapsed_offset_ms +
+                       std::chrono::duration_cast<std::chrono::milliseconds>(elapsed).count();
+    end_record(*task, result);
+    store_.put(*std::move(task));
+    if (const auto saved = store_.save(run.task_id); !saved)
+      log::error("tasks", "Could not persist task terminal state: {}", saved.error().text());
+  }
+  run.generation_lock.reset();
+  if (is_current) announce(run.task_id);
+  std::lock_guard lock(mutex_);
+  run_.reset();
+  idle_.notify_all();
+}
+
+}  // namespace torvane::tasks

@@ -1,0 +1,382 @@
+#include "tasks/task_service.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <random>
+
+#include "activity/journal.h"
+#include "base/text.h"
+#include "json/json.h"
+#include "pipeline/state/project_creation.h"
+#include "pipeline/state/run_documents.h"
+#include "platform/file_lock.h"
+#include "platform/temporary_folder.h"
+#include "project/document.h"
+
+namespace torvane::tasks {
+namespace {
+
+using pipeline::PipelineResult;
+using process::RunContext;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+constexpr PipelineStage kStages[] = {
+    PipelineStage::kProbingVideo,       PipelineStage::kExtractingFrames,
+    PipelineStage::kExtractingFeatures, PipelineStage::kMatching,
+    PipelineStage::kReconstructing,     PipelineStage::kTrainingSplats,
+    PipelineStage::kExporting};
+
+// Stands in for the road of a generation: makes the project and passes through the stages.
+Result<PipelineResult> long_road(const RunOrder& order, RunContext& run, int rounds,
+                                 const std::function<void()>& step) {
+  if (!order.task.project_id) {
+    const pipeline::NewProject wish{.name = "garden", .intent = order.task.creation_intent};
+    TRY(order.project_bound(TRY(pipeline::create_project_folder(wish, {})).metadata));
+  }
+  step();
+  for (int round = 0; round < rounds; ++round) {
+    for (PipelineStage stage : kStages) {
+      TRY(run.cancel.check());
+      run.report({.stage = stage, .fraction = 0.5F, .message = std::string(name_of(stage))});
+      step();
+    }
+  }
+  return PipelineResult{.project_id = "garden", .splat_count = 7};
+}
+
+Result<PipelineResult> road(const RunOrder& order, RunContext& run) {
+  return long_road(order, run, 1, [] {});
+}
+
+class Tasks : public testing::Test {
+ protected:
+  Tasks() { EXPECT_TRUE(platform::write_new_file(video, "not looked at")); }
+
+  TaskServiceSetup setup(RunWork work) const {
+    return {.folder = folder / "records",
+            .generation_lock = folder / "application/generation.lock",
+            .work = std::move(work),
+            .check_inputs = [](const auto&, const auto&, Quality) -> Result<> { return {}; }};
+  }
+  TaskRequest request(RequestParameters parameters = {}) const {
+    return {.source = "cli",
+            .input_path = video,
+            .projects_root = folder / "projects",
+            .parameters = std::move(parameters)};
+  }
+  static json::Value value(std::string_view text) { return *json::read<json::Value>(text); }
+  static std::string code(const auto& result) { return result ? "" : result.error().code; }
+
+  // The task when its run has ended.
+  static TaskRecord ended(TaskService& tasks, const Uuid& id) {
+    tasks.wait_until_idle();
+    return *tasks.find(id);
+  }
+  Result<platform::FileLock> take_generation_lock() const {
+    TRY(platform::create_folders(folder / "application"));
+    return platform::FileLock::take(folder / "application/generation.lock",
+                                    platform::LockWait::kNo);
+  }
+  bool lock_is_free() const { return take_generation_lock().has_value(); }
+
+  platform::TemporaryFolder temporary;
+  const Path folder = *platform::real_path(temporary.path());
+  const Path video = folder / "garden.mp4";
+};
+
+TEST_F(Tasks, RunAndAreRemembered) {
+  std::vector<TaskUpdate> updates;
+  TaskRecord done;
+  {
+    TaskService tasks(setup(road));
+    tasks.follow([&](const TaskUpdate& update) { updates.push_back(update); });
+    const TaskRecord task = *tasks.create(request());
+    EXPECT_EQ(task.status, TaskStatus::kCreated);
+    EXPECT_TRUE(
+        json::equivalent(*task.request_parameters,
+                         value(R"({"generationPolicy": {"version": 7, "autoRetryEnabled": true,
+                                      "frameSamplingRatio": null, "frameSamplingFps": null},
+                  "cameraGroupingPolicyVersion": 2, "ordinaryImagePreparationVersion": 1})")))
+        << *json::compact_text(*task.request_parameters);
+    const auto launched = tasks.start(task.task_id);
+    ASSERT_TRUE(launched) << launched.error().text();
+    EXPECT_TRUE(launched->started);
+    done = ended(tasks, task.task_id);
+    EXPECT_FALSE(tasks.start(task.task_id)->started);
+    EXPECT_EQ(code(tasks.continue_run(task.task_id, *done.run_id)), "TASK_NOT_RESUMABLE");
+    EXPECT_EQ(tasks.find(task.task_id)->revision, done.revision);
+  }
+  EXPECT_TRUE(lock_is_free());
+  EXPECT_EQ(done.status, TaskStatus::kCompleted);
+  EXPECT_EQ(done.progress, 100);
+  EXPECT_EQ(json::from_value<PipelineResult>(*done.result)->splat_count, 7u);
+  EXPECT_EQ(done.recent_events.size(), std::size(kStages));
+  EXPECT_EQ(done.generation_policy, std::nullopt) << "the project has none";
+  EXPECT_EQ(updates.front().task.status, TaskStatus::kCreated);
+  EXPECT_EQ(updates.back().task.status, TaskStatus::kCompleted);
+
+  const activity::RegisteredLog journal = done.runs.at(0).logs.begin()->second;
+  EXPECT_TRUE(journal.activity_complete);
+  const std::string text = *platform::read_file(journal.path);
+  EXPECT_EQ(lines(text).size(), std::size(kStages) + 2);
+
+  TaskService later(setup(road));
+  EXPECT_EQ(*json::sorted_text(*later.find(done.task_id)), *json::sorted_text(done));
+  EXPECT_EQ(later.list()->size(), 1u);
+  EXPECT_FALSE(*later.find_active());
+}
+
+TEST_F(Tasks, AreCancelledAndContinuedAtEveryStage) {
+  std::optional<PipelineStage> last;  // where the user cancels
+  TaskService tasks(setup([&](const RunOrder& order, RunContext& run) {
+    const auto report = run.progress;
+    run.progress = [&](const process::StepProgress& step) {
+      report(step);
+      if (step.stage != last) return;
+      const auto cancelled = tasks.cancel(order.task.task_id, *order.task.run_id);
+      EXPECT_EQ(cancelled->status, TaskStatus::kCancelling);
+    };
+    return road(order, run);
+  }));
+  const Uuid id = tasks.create(request())->task_id;
+  ASSERT_TRUE(tasks.start(id));
+  TaskRecord task = ended(tasks, id);
+  EXPECT_EQ(task.status, TaskStatus::kCompleted);
+
+  const Uuid other = tasks.create(request())->task_id;
+  last = kStages[0];
+  ASSERT_TRUE(tasks.start(other));
+  for (size_t i = 0; i < std::size(kStages); ++i) {
+    task = ended(tasks, other);
+    if (last == PipelineStage::kExporting) break;
+    EXPECT_EQ(task.status, TaskStatus::kCancelled) << name_of(*last);
+    EXPECT_EQ(task.error->code, "cancelled");
+    EXPECT_EQ(task.runs.size(), i + 1);
+    last = kStages[i + 1];
+    ASSERT_TRUE(tasks.continue_run(other, *task.run_id));
+  }
+  EXPECT_EQ(task.status, TaskStatus::kCompleted) << "all was done when the cancel came";
+  EXPECT_EQ(task.runs.back().kind, "continue");
+  EXPECT_EQ(task.runs.back().continued_from_status, TaskStatus::kCancelled);
+  EXPECT_FALSE(task.error);
+  EXPECT_EQ(platform::list_folder(folder / "projects")->size(), 2u) << "one for each task";
+}
+
+TEST_F(Tasks, WrongMomentsAreRefused) {
+  std::binary_semaphore leave(0), working(0);
+  TaskService tasks(setup([&](const RunOrder& order, RunContext& run) {
+    working.release();
+    leave.acquire();
+    return road(order, run);
+  }));
+  const Uuid first = tasks.create(request())->task_id, second = tasks.create(request())->task_id;
+  const Uuid run = *tasks.start(first)->run_id;
+  working.acquire();
+  const auto refused = tasks.start(second);
+  EXPECT_EQ(code(refused), "TASK_BUSY");
+  EXPECT_EQ(refused.error().task_id, first);
+  EXPECT_FALSE(tasks.start(first)->started);
+  EXPECT_EQ(code(tasks.cancel(first, second)), "STALE_RUN_ID");
+  EXPECT_EQ(code(tasks.cancel(second, run)), "STALE_RUN_ID");
+  EXPECT_EQ(code(tasks.cancel(run, run)), "TASK_NOT_FOUND");
+  EXPECT_EQ(code(tasks.continue_run(first, second)), "STALE_RUN_ID");
+  EXPECT_EQ(code(tasks.continue_run(first, run)), "TASK_NOT_RESUMABLE");
+  EXPECT_EQ(code(tasks.select_gpu(first, {})), "TASK_BUSY");
+  EXPECT_EQ((*tasks.find_active())->task_id, first);
+  leave.release();
+
+  const TaskRecord done = ended(tasks, first);
+  EXPECT_EQ(done.status, TaskStatus::kCompleted);
+  EXPECT_EQ(tasks.cancel(first, run)->revision, done.revision) << "it is over";
+  ASSERT_TRUE(tasks.select_gpu(second, {.local_device_id = "gpu-1"}));
+  EXPECT_EQ(tasks.find(second)->gpu_selection->local_device_id, "gpu-1");
+  leave.release();
+  EXPECT_TRUE(tasks.start(second)->started);
+}
+
+TEST_F(Tasks, FailuresAreKept) {
+  const auto run_with = [&](RunWork work) {
+    TaskService tasks(setup(std::move(work)));
+    const Uuid id = tasks.create(request())->task_id;
+    EXPECT_TRUE(tasks.start(id));
+    return ended(tasks, id);
+  };
+  const TaskRecord failed =
+      run_with([](const RunOrder&, RunContext& run) -> Result<PipelineResult> {
+        run.report({.stage = PipelineStage::kMatching, .message = "matching"});
+        return fail("no matches");
+      });
+  EXPECT_EQ(failed.status, TaskStatus::kFailed);
+  EXPECT_EQ(failed.error->code, "pipeline_failed");
+  EXPECT_EQ(failed.error->message, "no matches");
+  EXPECT_EQ(failed.error->failed_stage, PipelineStage::kMatching);
+  EXPECT_EQ(failed.error, failed.runs[0].error);
+  EXPECT_EQ(run_with([](const RunOrder&, RunContext&) -> Result<PipelineResult> {
+              throw std::bad_alloc();
+            }).error->message,
+            "std::bad_alloc");
+}
+
+TEST_F(Tasks, TheSameRequestMakesOneTask) {
+  TaskService tasks(setup(road));
+  TaskRequest first = request(value(R"({"speed": 2})"));
+  first.client_request_id = "a";
+  const Uuid id = tasks.create(first)->task_id;
+  ASSERT_TRUE(tasks.start(id));
+  ended(tasks, id);
+  ASSERT_TRUE(tasks.select_gpu(id, {.local_device_id = "gpu-1"}));
+  first.parameters = value(R"({"speed": 2.0, "cameraGroupingPolicyVersion": 1})");
+  EXPECT_EQ(tasks.create(first)->task_id, id);
+  EXPECT_EQ(TaskService(setup(road)).create(first)->task_id, id) << "also in the next program";
+  first.parameters = value(R"({"speed": 3})");
+  EXPECT_EQ(code(tasks.create(first)), "IDEMPOTENCY_CONFLICT");
+  first.client_request_id.reset();
+  EXPECT_NE(tasks.create(first)->task_id, id);
+  first.task_id = id;
+  EXPECT_EQ(tasks.create(first)->task_id, id);
+}
+
+TEST_F(Tasks, WhatCannotBecomeATaskIsRefused) {
+  TaskService tasks(setup(road));
+  std::filesystem::create_directory(folder / "photos");
+  ASSERT_TRUE(platform::write_new_file(folder / "clip.mkv", ""));
+  struct Case {
+    std::function<void(TaskRequest&)> change;
+    const char* code;
+  };
+  const Case cases[] = {
+      {[](auto& r) { r.client_request_id = ""; }, "INVALID_ARGUMENT"},
+      {[](auto& r) { r.client_request_id = std::string(257, 'a'); }, "INVALID_ARGUMENT"},
+      {[](auto& r) { r.client_request_id = std::string(256, 'a'); }, ""},
+      {[](auto& r) { r.parameters = value("[]"); }, "INVALID_ARGUMENT"},
+      {[](auto& r) {
+         r.parameters = value(R"({"generationPolicy": {"version": 8,
+                                              "autoRetryEnabled": true}})");
+       },
+       "TASK_ERROR"},
+      {[](auto& r) { r.parameters = value(R"({"inputs": {"mode": "materials", "items": []}})"); },
+       "UNSUPPORTED_INPUT"},
+      {[](auto& r) { r.parameters = value(R"({"inputs": 1})"); }, "INVALID_DATA"},
+      {[&](auto& r) { r.input_path = folder / "missing.mp4"; }, "INVALID_PATH"},
+      {[&](auto& r) { r.input_path = folder / "clip.mkv"; }, "INVALID_INPUT"},
+      {[&](auto& r) { r.input_path = folder / "photos"; }, ""},
+      {[](auto& r) { r.projects_root = "projects"; }, "INVALID_PATH"},
+      {[](auto& r) { r.projects_root = "/\xff"; }, "TASK_ERROR"},
+      {[](auto& r) { r.parameters = value(R"({"reshootOptions": {}, "source_project_id": 1})"); },
+       "INVALID_DATA"},
+  };
+  size_t made = 0;
+  for (const Case& c : cases) {
+    TaskRequest wrong = request();
+    c.change(wrong);
+    const auto task = tasks.create(wrong);
+    EXPECT_EQ(code(task), c.code) << (task ? "" : task.error().message);
+    made += task.has_value();
+  }
+  EXPECT_EQ(tasks.list()->size(), made);
+}
+
+TEST_F(Tasks, NothingHappensThatCannotBeSaved) {
+  TaskService tasks(setup(road));
+  const TaskRecord task = *tasks.create(request());
+  std::filesystem::remove_all(folder / "records");
+  ASSERT_TRUE(platform::write_new_file(folder / "records", "in the way"));
+  EXPECT_EQ(code(tasks.create(request())), "IO_ERROR");
+  EXPECT_EQ(code(tasks.start(task.task_id)), "IO_ERROR");
+  EXPECT_TRUE(lock_is_free());
+  EXPECT_EQ(tasks.list()->size(), 1u);
+  EXPECT_EQ(tasks.find(task.task_id)->status, TaskStatus::kCreated);
+}
+
+TEST_F(Tasks, RunsOfOtherProgramsAreLeftAlone) {
+  TaskService earlier(setup(road));
+  TaskRecord task = *earlier.create(request());
+  task.status = TaskStatus::kRunning;
+  task.run_id = task.task_id;
+  task.runs = {{.run_id = task.task_id}};
+  TaskStore store(folder / "records");
+  store.put(task);
+  ASSERT_TRUE(store.save());
+
+  auto lock = take_generation_lock();
+  TaskService tasks(setup(road));
+  const TaskRecord next = *tasks.create(request());
+  EXPECT_EQ(tasks.find(task.task_id)->status, TaskStatus::kRunning);
+  EXPECT_EQ(code(tasks.start(next.task_id)), "TASK_BUSY");
+  lock = fail("released");
+  EXPECT_EQ(tasks.find(task.task_id)->status, TaskStatus::kInterrupted);
+  EXPECT_TRUE(tasks.start(next.task_id)->started);
+}
+
+TEST_F(Tasks, GenerationsOfAllProgramsExcludeEachOther) {
+  TaskService tasks(setup(road));
+  const Uuid id = tasks.create(request())->task_id;
+  const auto lock = take_generation_lock();
+  const auto refused = tasks.start(id);
+  EXPECT_EQ(code(refused), "TASK_BUSY");
+  EXPECT_THAT(refused.error().message, HasSubstr("Generation execution is locked: "));
+  EXPECT_EQ(tasks.find(id)->status, TaskStatus::kCreated);
+}
+
+// Two programs that go step by step together.
+class Companion {
+ public:
+  Companion() { EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends_), 0); }
+  ~Companion() {
+    for (const int end : ends_) close(end);
+  }
+  void step(int end) const {
+    char signal = 0;
+    if (write(ends_[end], &signal, 1) != 1 || read(ends_[end], &signal, 1) != 1) _exit(1);
+  }
+
+ private:
+  int ends_[2];
+};
+
+TEST_F(Tasks, SurviveTheirProgram) {
+  const Uuid id = TaskService(setup(road)).create(request())->task_id;
+  std::minstd_rand random(std::random_device{}());
+  for (int i = 0; i < 20; ++i) {
+    const Companion companion;
+    const pid_t program = fork();
+    if (program == 0) {
+      TaskService tasks(setup([&](const RunOrder& order, RunContext& run) {
+        return long_road(order, run, 5, [&] { companion.step(1); });
+      }));
+      const TaskRecord task = *tasks.find(id);
+      if (!(task.run_id ? tasks.continue_run(id, *task.run_id) : tasks.start(id))) _exit(1);
+      pause();
+    }
+    for (auto left = 1 + random() % 30; left > 0; --left) companion.step(0);
+    std::this_thread::sleep_for(std::chrono::microseconds(random() % 5000));
+    kill(program, SIGKILL);
+    waitpid(program, nullptr, 0);
+
+    EXPECT_TRUE(lock_is_free());
+    TaskService tasks(setup(road));
+    const auto task = tasks.find(id);
+    ASSERT_TRUE(task) << task.error().text();
+    ASSERT_EQ(task->status, TaskStatus::kInterrupted);
+    const Path logs = *task->project_path / "logs";
+    const std::vector<std::string> names = *platform::list_folder(logs);
+    for (const std::string& name : names) {
+      const std::string text = *platform::read_file(logs / name);
+      const std::string whole = text.substr(0, text.rfind('\n') + 1);
+      for (std::string_view line : lines(whole)) EXPECT_TRUE(json::read<json::Value>(line)) << line;
+    }
+  }
+  TaskService tasks(setup(road));
+  ASSERT_TRUE(tasks.continue_run(id, *tasks.find(id)->run_id));
+  const TaskRecord task = ended(tasks, id);
+  EXPECT_EQ(task.status, TaskStatus::kCompleted);
+  EXPECT_EQ(task.runs.size(), 21u);
+}
+
+}  // namespace
+}  // namespace torvane::tasks
