@@ -12,7 +12,7 @@ namespace {
 Result<ColmapCliFamily> ask(const Path& colmap, const CancelToken& cancel) {
   const auto output =
       TRY(run_probe({.executable = colmap, .arguments = {"feature_extractor", "-h"}}, cancel));
-  const auto family = find_cli_family(output.both_streams());
+  const auto family = find_cli_family(output.both_streams(), extraction_options);
   if (output.success() && family) return *family;
   return fail(Error::of(Error::Kind::kUnsupportedEngineVersion,
                         output.success() ? "COLMAP feature_extractor 不支持已知的 SIFT GPU 参数"
@@ -22,10 +22,18 @@ Result<ColmapCliFamily> ask(const Path& colmap, const CancelToken& cancel) {
 
 }  // namespace
 
-std::optional<ColmapCliFamily> find_cli_family(std::string_view help) {
+std::string extraction_options(ColmapCliFamily family) {
+  return family == ColmapCliFamily::kModern4 ? "--FeatureExtraction" : "--SiftExtraction";
+}
+
+std::string matching_options(ColmapCliFamily family) {
+  return family == ColmapCliFamily::kModern4 ? "--FeatureMatching" : "--SiftMatching";
+}
+
+std::optional<ColmapCliFamily> find_cli_family(std::string_view help,
+                                               std::string (*options)(ColmapCliFamily)) {
   for (const ColmapCliFamily family : {ColmapCliFamily::kModern4, ColmapCliFamily::kLegacy39})
-    for (const std::string& options : {extraction_options(family), matching_options(family)})
-      if (help.contains(options + ".use_gpu")) return family;
+    if (help.contains(options(family) + ".use_gpu")) return family;
   return std::nullopt;
 }
 
@@ -48,14 +56,6 @@ Result<ColmapCliFamily> colmap_cli_family(const Path& colmap, const CancelToken&
   std::lock_guard lock(mutex);
   if (program) answers.insert_or_assign(colmap, Known{*program, family});
   return family;
-}
-
-std::string extraction_options(ColmapCliFamily family) {
-  return family == ColmapCliFamily::kModern4 ? "--FeatureExtraction" : "--SiftExtraction";
-}
-
-std::string matching_options(ColmapCliFamily family) {
-  return family == ColmapCliFamily::kModern4 ? "--FeatureMatching" : "--SiftMatching";
 }
 
 }  // namespace torvane::engines

@@ -10,14 +10,15 @@ namespace torvane::engines {
 enum class ColmapCliFamily { kLegacy39, kModern4 };
 ENUM_NAMES(ColmapCliFamily, "legacy39", "modern4");
 
-// By the help text of a subcommand that finds features or matches them.
-std::optional<ColmapCliFamily> find_cli_family(std::string_view help);
-
-// The program is asked once, and again when it has changed.
-Result<ColmapCliFamily> colmap_cli_family(const Path& colmap, const CancelToken& cancel);
-
 // What stands before the point in the options of each kind.
 std::string extraction_options(ColmapCliFamily family);
 std::string matching_options(ColmapCliFamily family);
+
+// The family whose options, of one of these kinds, stand in a subcommand's help text.
+std::optional<ColmapCliFamily> find_cli_family(std::string_view help,
+                                               std::string (*options)(ColmapCliFamily));
+
+// The program is asked once, and again when it has changed.
+Result<ColmapCliFamily> colmap_cli_family(const Path& colmap, const CancelToken& cancel);
 
 }  // namespace torvane::engines

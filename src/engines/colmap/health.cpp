@@ -59,8 +59,8 @@ Result<HelpTexts> read_help(const Path& colmap, const CancelToken& cancel) {
 }
 
 std::optional<ColmapCliFamily> cli_family(const HelpTexts& help) {
-  const auto family = find_cli_family(help.of_extractor);
-  return family == find_cli_family(help.of_matcher) ? family : std::nullopt;
+  const auto family = find_cli_family(help.of_extractor, extraction_options);
+  return family == find_cli_family(help.of_matcher, matching_options) ? family : std::nullopt;
 }
 
 std::string_view family_label(const std::optional<ColmapCliFamily>& family) {
