@@ -5,9 +5,10 @@
 #include "base/threads.h"
 #include "json/json.h"
 #include "media/input_identity.h"
+#include "media/panorama_sizes.h"
 #include "media/photos/image_sequence.h"
-#include "media/pictures/jpeg_codec.h"
 #include "media/pictures/orientation.h"
+#include "media/pictures/picture_codec.h"
 #include "media/pictures/picture_segments.h"
 #include "media/pictures/png_codec.h"
 #include "media/pictures/resize.h"
@@ -20,68 +21,29 @@ namespace {
 
 std::unexpected<Error> unsupported() { return fail(unsupported_panorama_folder_error()); }
 
-// As RGBA, and before it is made smaller.
-Result<> check_decoded_size(uint64_t width, uint64_t height) {
-  if (width * height <= kPictureMemoryLimit / 4) return {};
-  return fail("全景图片超出处理预算，请减少图片数量或降低档位。");
-}
-
-// Every panorama becomes six faces later, whose number and pixels must still be countable.
-Result<> check_panorama_work_size(uint64_t count, const PanoramaCheckpoint& plan) {
-  constexpr uint64_t kMostImages = 715'827'883;
-  __extension__ using Wide = unsigned __int128;
-  const Wide pixels =
-      Wide{9} * plan.sfm_width * plan.sfm_height + Wide{36} * plan.face_size * plan.face_size;
-  if (count >= kMostImages || pixels * count > UINT64_MAX) return unsupported();
-  return {};
+Result<> check_unchanged(const Path& folder, const ImageSequence& sequence) {
+  if (TRY(compute_image_folder_identity(folder)) == sequence.projection.source_identity) return {};
+  return fail(material_changed_error());
 }
 
 using Origins = std::map<std::string, OriginalImageIdentity>;
 
-// Of photos that were copied into a project.
-Result<Origins> read_origins(const Path& folder) {
+// Of photos that were copied into a project's folder, this one among them.
+Result<Origins> read_origins(const Path& photo) {
   constexpr uint64_t kLargest = 16 << 20;
-  const Path path = TRY(platform::absolute_path(folder)).parent_path() / "image-origins.json";
+  const Path folder = TRY(platform::absolute_path(photo)).parent_path();
+  const Path path = folder.parent_path() / "image-origins.json";
   const auto status = platform::file_status(path);
   if (!status && status.error().is_not_found()) return Origins();
   if (TRY(status).size > kLargest) return unsupported();
   return json::read<Origins>(TRY(platform::read_file(path, kLargest)));
 }
 
-Result<PanoramaCheckpoint> plan_images(const Path& folder, const ImageSequence& sequence,
+Result<PanoramaCheckpoint> plan_folder(const Path& folder, const ImageSequence& sequence,
                                        Quality tier, bool use_source_resolution,
                                        const CancelToken& cancel) {
-  if (!sequence.projection.supported_erp) return unsupported();
-  const auto& [images, info, projection] = sequence;
-  PanoramaCheckpoint plan = plan_panorama_sizes(info.width, tier, use_source_resolution);
-  TRY(check_panorama_work_size(images.size(), plan));
-  TRY(check_decoded_size(info.width, info.height));
-
-  const Origins origins = TRY(read_origins(folder));
-  std::vector<ImageSourceMapping>& sources = plan.image_sources.emplace();
-  Sha256 all;
-  for (const ImageProjectionInfo& image : images) {
-    TRY(cancel.check());
-    const uint8_t orientation = TRY(resolve_image_orientation(image));
-    if (turned(image.stored_size, orientation) != image.display_size()) return unsupported();
-    const std::string name = image.path.filename();
-    if (!is_utf8(name)) return unsupported();
-    const std::string sha256 = TRY(sha256_file(image.path, cancel));
-    all.add_text(name);
-    all.add(sha256);
-    all.add_number(orientation);
-    ImageSourceMapping source{.source_image_index = sources.size(),
-                              .source_name = name,
-                              .source_sha256 = sha256,
-                              .orientation = orientation,
-                              .prepared_name = source_frame_name(sources.size(), ".png")};
-    if (const auto origin = origins.find(name); origin != origins.end())
-      source.original = origin->second;
-    sources.push_back(std::move(source));
-  }
-  if (TRY(compute_image_folder_identity(folder)) != projection.source_identity)
-    return fail(material_changed_error());
-  plan.source_sha256 = all.hex();
+  auto plan = TRY(plan_panorama_images(sequence, tier, use_source_resolution, cancel));
+  TRY(check_unchanged(folder, sequence));
   return plan;
 }
 
@@ -91,8 +53,7 @@ Result<> check_plan(const PanoramaCheckpoint& plan, const ImageSequence& sequenc
       plan.face_size == 0 || plan.face_size > plan.sfm_width / 4 ||
       plan.image_sources->size() != sequence.images.size() || !sequence.projection.supported_erp)
     return unsupported();
-  TRY(check_panorama_work_size(sequence.images.size(), plan));
-  TRY(check_decoded_size(plan.sfm_width, plan.sfm_height));
+  TRY(check_panorama_plan(plan, sequence.images.size()));
   for (size_t i = 0; i < sequence.images.size(); ++i) {
     const ImageSourceMapping& source = (*plan.image_sources)[i];
     if (source.source_image_index != i || source.prepared_name != source_frame_name(i, ".png"))
@@ -104,11 +65,11 @@ Result<> check_plan(const PanoramaCheckpoint& plan, const ImageSequence& sequenc
 // The photo of the plan, as it is shown.
 Result<Picture> read_panorama(const ImageProjectionInfo& image, const ImageSourceMapping& source) {
   const PictureSize size = image.display_size();
-  TRY(check_decoded_size(size.width, size.height));
+  TRY(check_panorama_size(size));
   if (image.path.filename() != source.source_name) return fail(material_changed_error());
   if (TRY(resolve_image_orientation(image)) != source.orientation) return unsupported();
   const std::string bytes = TRY(platform::read_file(image.path, kPictureMemoryLimit));
-  auto stored = bytes.starts_with('\x89') ? decode_png(bytes) : decode_jpeg(bytes);
+  auto stored = decode_picture(bytes);
   if (!stored || turned(stored->size, source.orientation) != size) return unsupported();
   if (sha256_text(bytes) != source.source_sha256) return fail(material_changed_error());
   return upright(*std::move(stored), source.orientation);
@@ -125,49 +86,13 @@ Result<bool> write_panorama(const Picture& panorama, const std::string& name,
   return has_transparency(panorama);
 }
 
-}  // namespace
-
-PanoramaCheckpoint plan_panorama_sizes(uint32_t width, Quality tier, bool use_source_resolution) {
-  constexpr uint32_t kWidths[] = {2048, 3072, 4096};
-  PanoramaCheckpoint plan{.sfm_width = width, .field_of_view_degrees = 92};
-  if (tier != Quality::kHigh || !use_source_resolution)
-    plan.sfm_width = std::min(width, kWidths[static_cast<size_t>(tier)]) / 4 * 4;
-  plan.sfm_height = plan.sfm_width / 2;
-  plan.face_size = plan.sfm_width / 4;
-  return plan;
-}
-
-Result<PanoramaCheckpoint> prepare_panorama_image_folder(const Path& folder, Quality tier,
-                                                         bool use_source_resolution,
-                                                         const CancelToken& cancel) {
-  const auto sequence = TRY(analyze_image_folder(folder, SequenceSizes::kAny, cancel));
-  return plan_images(folder, sequence, tier, use_source_resolution, cancel);
-}
-
-Result<std::optional<PanoramaCheckpoint>> panorama_folder_job(const Path& folder,
-                                                              VideoProjection choice, Quality tier,
-                                                              bool use_source_resolution,
-                                                              const CancelToken& cancel) {
-  const auto sequence = TRY(analyze_image_folder(folder, SequenceSizes::kAny, cancel));
-  if (choice == VideoProjection::kAuto && sequence.projection.requires_choice) {
-    return fail(
-        "无法判断图片类型。请选择普通图片或全景图片。"
-        "当前不支持双鱼眼、双目、VR180、裁切全景和厂商私有原片。");
-  }
-  if (choice != VideoProjection::kEquirectangular &&
-      TRY(resolve_input_projection_choice(choice, sequence.projection)) ==
-          VideoProjection::kPerspective)
-    return std::nullopt;
-  return plan_images(folder, sequence, tier, use_source_resolution, cancel);
-}
-
-Result<PreparedPanoramas> replay_panorama_checkpoint(const Path& folder,
-                                                     const PanoramaCheckpoint& checkpoint,
-                                                     const WorkingImages& target,
-                                                     process::RunContext& run) {
-  const auto sequence = TRY(analyze_image_folder(folder, SequenceSizes::kAny, run.cancel));
-  TRY(check_plan(checkpoint, sequence));
-  const size_t count = sequence.images.size();
+// Nothing stands in the target's folders before all are made and the sources have been checked.
+Result<PreparedPanoramas> make_working_images(const ImageSequence& photos,
+                                              const PanoramaCheckpoint& checkpoint,
+                                              const WorkingImages& target, process::RunContext& run,
+                                              const std::function<Result<>()>& check_sources) {
+  TRY(check_plan(checkpoint, photos));
+  const size_t count = photos.images.size();
   run.report({.stage = PipelineStage::kPlanningFrames,
               .fraction = 1.0f,
               .message = fmt::format("将处理全部 {} 张图片", count)});
@@ -191,7 +116,7 @@ Result<PreparedPanoramas> replay_panorama_checkpoint(const Path& folder,
   bool has_alpha = false;
   const auto prepare = [&](size_t i) -> Result<> {
     const ImageSourceMapping& source = (*checkpoint.image_sources)[i];
-    const Picture panorama = TRY(read_panorama(sequence.images[i], source));
+    const Picture panorama = TRY(read_panorama(photos.images[i], source));
     const bool transparent = TRY(write_panorama(as_rgba(TRY(resized(panorama, size, run.cancel))),
                                                 source.prepared_name, images));
     const std::lock_guard lock(reporting);
@@ -199,16 +124,108 @@ Result<PreparedPanoramas> replay_panorama_checkpoint(const Path& folder,
     report(++done);
     return {};
   };
-  TRY(parallel_for(count, run.cancel, prepare, kDecodingThreads));
+  TRY(parallel_for(count, run.cancel, prepare, panoramas_at_once(photos.images[0].stored_size)));
 
-  if (TRY(compute_image_folder_identity(folder)) != sequence.projection.source_identity)
-    return fail(material_changed_error());
+  TRY(check_sources());
   TRY(match_saved_image_names(images, count, has_alpha, run.cancel));
   TRY(work.install());
-  return PreparedPanoramas{.source = sequence.info,
+  return PreparedPanoramas{.source = photos.info,
                            .image_count = count,
                            .mask_count = has_alpha ? count : 0,
                            .has_alpha = has_alpha};
+}
+
+}  // namespace
+
+Result<PanoramaCheckpoint> plan_panorama_images(const ImageSequence& photos, Quality tier,
+                                                bool use_source_resolution,
+                                                const CancelToken& cancel) {
+  if (!photos.projection.supported_erp) return unsupported();
+  const auto& [images, info, projection] = photos;
+  PanoramaCheckpoint plan = plan_panorama_sizes(info.width, tier, use_source_resolution);
+  TRY(check_panorama_size({.width = info.width, .height = info.height}));
+  TRY(check_panorama_plan(plan, images.size()));
+
+  const Origins origins = TRY(read_origins(images.front().path));
+  std::vector<ImageSourceMapping>& sources = plan.image_sources.emplace();
+  Sha256 all;
+  for (const ImageProjectionInfo& image : images) {
+    TRY(cancel.check());
+    const uint8_t orientation = TRY(resolve_image_orientation(image));
+    if (turned(image.stored_size, orientation) != image.display_size()) return unsupported();
+    const std::string name = image.path.filename();
+    if (!is_utf8(name)) return unsupported();
+    const std::string sha256 = TRY(sha256_file(image.path, cancel));
+    all.add_text(name);
+    all.add(sha256);
+    all.add_number(orientation);
+    ImageSourceMapping source{.source_image_index = sources.size(),
+                              .source_name = name,
+                              .source_sha256 = sha256,
+                              .orientation = orientation,
+                              .prepared_name = source_frame_name(sources.size(), ".png")};
+    if (const auto origin = origins.find(name); origin != origins.end())
+      source.original = origin->second;
+    sources.push_back(std::move(source));
+  }
+  plan.source_sha256 = all.hex();
+  return plan;
+}
+
+Result<PreparedPanoramas> prepare_panorama_images(const ImageSequence& photos,
+                                                  const PanoramaCheckpoint& checkpoint,
+                                                  const WorkingImages& target,
+                                                  process::RunContext& run) {
+  return make_working_images(photos, checkpoint, target, run, [] { return Result<>(); });
+}
+
+Result<std::vector<PanoramaFrameRecord>> panorama_image_records(
+    const PanoramaCheckpoint& plan, const std::string& batch_id,
+    const std::vector<std::string>& names) {
+  if (!plan.image_sources || plan.image_sources->size() != names.size())
+    return fail("Missing source frame mapping");
+  std::vector<PanoramaFrameRecord> records;
+  for (const ImageSourceMapping& source : *plan.image_sources)
+    records.push_back({.prepared_name = names[records.size()],
+                       .batch_id = batch_id,
+                       .source_name = source.source_name,
+                       .source_sha256 = source.source_sha256,
+                       .orientation = source.orientation,
+                       .source_index = source.source_image_index});
+  return records;
+}
+
+Result<PanoramaCheckpoint> prepare_panorama_image_folder(const Path& folder, Quality tier,
+                                                         bool use_source_resolution,
+                                                         const CancelToken& cancel) {
+  const auto sequence = TRY(analyze_image_folder(folder, SequenceSizes::kAny, cancel));
+  return plan_folder(folder, sequence, tier, use_source_resolution, cancel);
+}
+
+Result<std::optional<PanoramaCheckpoint>> panorama_folder_job(const Path& folder,
+                                                              VideoProjection choice, Quality tier,
+                                                              bool use_source_resolution,
+                                                              const CancelToken& cancel) {
+  const auto sequence = TRY(analyze_image_folder(folder, SequenceSizes::kAny, cancel));
+  if (choice == VideoProjection::kAuto && sequence.projection.requires_choice) {
+    return fail(
+        "无法判断图片类型。请选择普通图片或全景图片。"
+        "当前不支持双鱼眼、双目、VR180、裁切全景和厂商私有原片。");
+  }
+  if (choice != VideoProjection::kEquirectangular &&
+      TRY(resolve_input_projection_choice(choice, sequence.projection)) ==
+          VideoProjection::kPerspective)
+    return std::nullopt;
+  return plan_folder(folder, sequence, tier, use_source_resolution, cancel);
+}
+
+Result<PreparedPanoramas> replay_panorama_checkpoint(const Path& folder,
+                                                     const PanoramaCheckpoint& checkpoint,
+                                                     const WorkingImages& target,
+                                                     process::RunContext& run) {
+  const auto sequence = TRY(analyze_image_folder(folder, SequenceSizes::kAny, run.cancel));
+  return make_working_images(sequence, checkpoint, target, run,
+                             [&] { return check_unchanged(folder, sequence); });
 }
 
 }  // namespace torvane::media

@@ -2,28 +2,18 @@
 // upright, in the size that the tier plans, with a mask each.
 #pragma once
 
-#include "media/image_sequence_info.h"
+#include "media/photos/image_sequence.h"
 #include "media/photos/panorama_records.h"
 #include "media/working_images.h"
 #include "process/run_context.h"
 
 namespace torvane::media {
 
-// The sizes alone, for panoramas of this width. The tier `high` can keep all of it.
-PanoramaCheckpoint plan_panorama_sizes(uint32_t width, Quality tier, bool use_source_resolution);
-
 // Which photo becomes which working image, and in which size. Reads only headers, and each file
 // once for its digest.
-Result<PanoramaCheckpoint> prepare_panorama_image_folder(const Path& folder, Quality tier,
-                                                         bool use_source_resolution,
-                                                         const CancelToken& cancel);
-
-// The same when the photos are panoramas by what the user has said or, failing that, by their
-// metadata; nothing when they are ordinary ones.
-Result<std::optional<PanoramaCheckpoint>> panorama_folder_job(const Path& folder,
-                                                              VideoProjection choice, Quality tier,
-                                                              bool use_source_resolution,
-                                                              const CancelToken& cancel);
+Result<PanoramaCheckpoint> plan_panorama_images(const ImageSequence& photos, Quality tier,
+                                                bool use_source_resolution,
+                                                const CancelToken& cancel);
 
 struct PreparedPanoramas {
   ImageSequenceInfo source;
@@ -32,10 +22,33 @@ struct PreparedPanoramas {
   bool has_alpha = false;
 };
 
-// Makes the working images of a checkpoint, in place of all that stands in the target's folders.
-// Photos with another name or content fail as material_changed_error(), those of another number,
-// size or orientation as unsupported_panorama_folder_error(). The target has the usual prefix and
-// no preparation policy: COLMAP's images are the frames themselves.
+// Makes the working images of a plan, in place of all that stands in the target's folders. Photos
+// with another name or content fail as material_changed_error(), those of another number, size or
+// orientation as unsupported_panorama_folder_error(). The target has the usual prefix and no
+// preparation policy: COLMAP's images are the frames themselves.
+Result<PreparedPanoramas> prepare_panorama_images(const ImageSequence& photos,
+                                                  const PanoramaCheckpoint& plan,
+                                                  const WorkingImages& target,
+                                                  process::RunContext& run);
+
+// What is remembered of them. `names` are those of the working images, in the plan's order.
+Result<std::vector<PanoramaFrameRecord>> panorama_image_records(
+    const PanoramaCheckpoint& plan, const std::string& batch_id,
+    const std::vector<std::string>& names);
+
+// ---- The same for all photos of a folder, which must stay as it is meanwhile.
+
+Result<PanoramaCheckpoint> prepare_panorama_image_folder(const Path& folder, Quality tier,
+                                                         bool use_source_resolution,
+                                                         const CancelToken& cancel);
+
+// Nothing unless the photos are panoramas by what the user has said or, failing that, by their
+// metadata.
+Result<std::optional<PanoramaCheckpoint>> panorama_folder_job(const Path& folder,
+                                                              VideoProjection choice, Quality tier,
+                                                              bool use_source_resolution,
+                                                              const CancelToken& cancel);
+
 Result<PreparedPanoramas> replay_panorama_checkpoint(const Path& folder,
                                                      const PanoramaCheckpoint& checkpoint,
                                                      const WorkingImages& target,

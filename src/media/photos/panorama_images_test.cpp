@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "base/sha256.h"
 #include "media/input_identity.h"
+#include "media/panorama_sizes.h"
 #include "media/pictures/picture_fixtures.h"
 #include "media/pictures/picture_segments.h"
 #include "media/pictures/png_codec.h"
@@ -83,6 +85,22 @@ TEST_F(PanoramaImages, AreMadeUprightInTheirSize) {
   EXPECT_EQ(frame->size, (PictureSize{.width = 128, .height = 64}));
   EXPECT_EQ(frame->channels, 4);
   EXPECT_EQ(platform::list_folder(folder.path() / "work")->size(), 3u);
+}
+
+TEST_F(PanoramaImages, PickedOneByOneAreMadeLikeThoseOfAFolder) {
+  const auto picked = inspect_image_set({photos / "b.png", photos / "a.jpg"}, "identity").value();
+  const auto plan = plan_panorama_images(picked, Quality::kFast, false, {});
+  ASSERT_TRUE(plan) << plan.error().text();
+  const auto prepared = prepare_panorama_images(picked, *plan, target, run);
+  ASSERT_TRUE(prepared) << prepared.error().text();
+  const auto records = panorama_image_records(*plan, "source", {"s_0.png", "s_1.png"}).value();
+  EXPECT_EQ(records[0], (PanoramaFrameRecord{.prepared_name = "s_0.png",
+                                             .batch_id = "source",
+                                             .source_name = "b.png",
+                                             .source_sha256 = *sha256_file(photos / "b.png"),
+                                             .orientation = 6}));
+  EXPECT_EQ(records[1].source_index, 1u);
+  EXPECT_FALSE(panorama_image_records(*plan, "source", {"s_0.png"}));
 }
 
 TEST_F(PanoramaImages, WithTransparentPartsHaveMasks) {

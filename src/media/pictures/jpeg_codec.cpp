@@ -37,9 +37,8 @@ bool decode(std::string_view bytes, Errors& errors, Picture& picture) {
   }
   jpeg_mem_src(&jpeg, reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size());
   jpeg_read_header(&jpeg, TRUE);
-  jpeg.out_color_space = JCS_RGB;
+  jpeg.out_color_space = picture.channels == 4 ? JCS_EXT_RGBA : JCS_RGB;
   picture.size = {.width = jpeg.image_width, .height = jpeg.image_height};
-  picture.channels = 3;
   if (picture.row_bytes() * picture.size.height > kPictureMemoryLimit)
     ERREXIT(&jpeg, JERR_OUT_OF_MEMORY);
   picture.samples.resize(picture.row_bytes() * picture.size.height);
@@ -55,9 +54,9 @@ bool decode(std::string_view bytes, Errors& errors, Picture& picture) {
 
 }  // namespace
 
-Result<Picture> decode_jpeg(std::string_view bytes) {
+Result<Picture> decode_jpeg(std::string_view bytes, int channels) {
   Errors errors;
-  Picture picture;
+  Picture picture{.channels = channels};
   if (!decode(bytes, errors, picture)) return fail(errors.text);
   return picture;
 }

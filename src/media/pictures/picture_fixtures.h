@@ -73,7 +73,8 @@ inline std::string xmp(std::string_view attributes) {
       "<?xpacket begin='' id='W5M0MpCehiHzreSzNTczkc9d'?><x:xmpmeta xmlns:x='adobe:ns:meta/'>"
       "<rdf:RDF xmlns:rdf='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><rdf:Description "
       "xmlns:GPano='http://ns.google.com/photos/1.0/panorama/' "
-      "xmlns:exif='http://ns.adobe.com/exif/1.0/' {}/></rdf:RDF></x:xmpmeta><?xpacket end='w'?>",
+      "xmlns:exif='http://ns.adobe.com/exif/1.0/' xmlns:tiff='http://ns.adobe.com/tiff/1.0/' "
+      "{}/></rdf:RDF></x:xmpmeta><?xpacket end='w'?>",
       attributes);
 }
 inline std::string full_panorama(uint32_t width, uint32_t height, std::string_view left = "0",

@@ -1,6 +1,7 @@
 #include "media/pictures/png_codec.h"
 
 #include <png.h>
+#include <zlib.h>
 
 #include <bit>
 #include <csetjmp>
@@ -120,6 +121,8 @@ Result<std::string> encode_png(const Picture& picture, const std::vector<PngChun
                  picture.sample_bytes * 8, colour_type(picture.channels), PNG_INTERLACE_NONE,
                  PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
     png_set_compression_level(session.png, 1);
+    // Photos hardly repeat themselves; looking for more than runs of a byte takes a third longer.
+    png_set_compression_strategy(session.png, Z_RLE);
     // Trying every filter on every row costs more time than it saves space.
     png_set_filter(session.png, PNG_FILTER_TYPE_BASE, PNG_FILTER_SUB);
     png_write_info(session.png, session.info);

@@ -30,7 +30,7 @@ bool has_transparency(const Picture& picture) {
   });
 }
 
-Picture as_rgba(const Picture& picture) {
+Picture as_rgba(Picture picture) {
   if (picture.channels == 4 && picture.sample_bytes == 1) return picture;
   Picture result{.size = picture.size, .channels = 4};
   result.samples.resize(pixel_count(picture.size) * 4);

@@ -10,7 +10,7 @@ namespace torvane::media {
 bool has_transparency(const Picture& picture);
 
 // With 8 bits and all four channels.
-Picture as_rgba(const Picture& picture);
+Picture as_rgba(Picture picture);
 
 // RGB with the picture's depth, every channel weighted by the pixel's alpha.
 Result<Picture> flattened_over_black(const Picture& picture, const CancelToken& cancel = {});

@@ -1,0 +1,44 @@
+#include "engines/colmap/panorama_support.h"
+
+#include "engines/colmap/build.h"
+#include "engines/colmap/command.h"
+#include "engines/probe.h"
+#include "platform/files.h"
+#include "platform/random.h"
+
+namespace torvane::engines {
+namespace {
+
+// No help text names the cameras. But with an unknown one COLMAP doesn't even look into a folder
+// without pictures.
+Result<bool> accepts_camera(const Path& colmap, const std::string& option_group, const Path& folder,
+                            const CancelToken& cancel) {
+  const Path pictures = folder / "pictures";
+  TRY(platform::create_folders(pictures));
+  const auto output = TRY(run_probe(
+      {.executable = colmap,
+       .arguments = {"feature_extractor", "--database_path", folder / "database.db", "--image_path",
+                     pictures, "--ImageReader.camera_model", "EQUIRECTANGULAR",
+                     "--ImageReader.camera_params", "64,32", option_group + ".use_gpu", "0"}},
+      cancel));
+  return output.success();
+}
+
+}  // namespace
+
+Result<> check_panorama_support(const EnginePaths& engines, const CancelToken& cancel) {
+  const std::string option_group = TRY(extraction_option_group(engines, cancel));
+  std::error_code error;
+  const Path folder = std::filesystem::temp_directory_path(error) /
+                      ("torvane-panorama-" + platform::random_uuid().text());
+  const auto accepted = accepts_camera(engines.colmap, option_group, folder, cancel);
+  (void)platform::remove_tree(folder);
+  if (TRY(accepted)) return {};
+  return fail(
+      Error::of(Error::Kind::kUnsupportedEngineVersion,
+                fmt::format("已安装的 COLMAP 不支持全景相机（EQUIRECTANGULAR），无法处理全景素材。"
+                            "请安装 COLMAP {} 或更高版本。",
+                            kColmapVersion)));
+}
+
+}  // namespace torvane::engines

@@ -1,0 +1,13 @@
+// Picture files to pixels, whatever their names say.
+#pragma once
+
+#include "media/pictures/picture.h"
+
+namespace torvane::media {
+
+// PNG or JPEG, by content.
+Result<Picture> decode_picture(std::string_view bytes);
+// With 8 bits and all four channels.
+Result<Picture> decode_rgba_picture(std::string_view bytes);
+
+}  // namespace torvane::media

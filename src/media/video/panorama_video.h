@@ -1,0 +1,23 @@
+// Videos that are full 360° x 180° panoramas. prepare_video_frames() takes the frames out of them,
+// in the size that is planned here.
+#pragma once
+
+#include "base/cancel_token.h"
+#include "media/frame_plan.h"
+#include "media/photos/panorama_records.h"
+
+namespace torvane::media {
+
+// `width` is that of the video as it is shown. Reads the video once, for its digest.
+Result<PanoramaCheckpoint> plan_panorama_video(const Path& video, uint32_t width, Quality tier,
+                                               bool use_source_resolution,
+                                               const CancelToken& cancel);
+
+// What is remembered of the frames that were taken. `names` are those of their working images, in
+// the same order; `frame_times` is the file that was left beside the frames.
+Result<std::vector<PanoramaFrameRecord>> panorama_frame_records(
+    const PanoramaCheckpoint& plan, const std::string& batch_id, const Path& video,
+    const std::vector<PlannedFrame>& frames, const Path& frame_times,
+    const std::vector<std::string>& names);
+
+}  // namespace torvane::media
