@@ -13,8 +13,8 @@ Result<> train(Run& run) {
       .preset =
           presets::quality_brush_preset(run.state.preset, true, gpu.total_memory_mb, {}).preset,
       .gpu = gpu};
-  const Path model = TRY(engines::run_trainer(run.engine_step("brush.log"), training, run.context));
-  const auto output = TRY(reconstruction::check_brush_output_ply(model));
+  run.candidate = TRY(engines::run_trainer(run.engine_step("brush.log"), training, run.context));
+  const auto output = TRY(reconstruction::check_brush_output_ply(run.candidate));
   run.state.validated_output =
       project::ProjectOutput{.final_ply = run.paths.root / run.project.model,
                              .file_size = output.file_size,
