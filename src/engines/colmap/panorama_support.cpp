@@ -1,7 +1,7 @@
 #include "engines/colmap/panorama_support.h"
 
 #include "engines/colmap/build.h"
-#include "engines/colmap/command.h"
+#include "engines/colmap/cli_family.h"
 #include "engines/probe.h"
 #include "platform/files.h"
 #include "platform/random.h"
@@ -27,7 +27,8 @@ Result<bool> accepts_camera(const Path& colmap, const std::string& option_group,
 }  // namespace
 
 Result<> check_panorama_support(const EnginePaths& engines, const CancelToken& cancel) {
-  const std::string option_group = TRY(extraction_option_group(engines, cancel));
+  const std::string option_group =
+      extraction_options(TRY(colmap_cli_family(engines.colmap, cancel)));
   std::error_code error;
   const Path folder = std::filesystem::temp_directory_path(error) /
                       ("torvane-panorama-" + platform::random_uuid().text());
