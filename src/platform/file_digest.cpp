@@ -9,8 +9,7 @@ Result<FileDigest> digest_file(const Path& path, const CancelToken& cancel) {
   const FileStatus before = TRY(link_status(path));
   if (!before.is_regular()) return fail(Error::unsupported_path(path));
   std::string sha256 = TRY(sha256_file(path, cancel));
-  const FileStatus after = TRY(link_status(path));
-  if (!after.same_file(before) || after.size != before.size || after.modified != before.modified)
+  if (!TRY(link_status(path)).is_unchanged_since(before))
     return fail(Error::io(IoKind::kInvalidData, "changed while it was read: " + shown(path)));
   return FileDigest{.size = before.size, .sha256 = std::move(sha256)};
 }

@@ -90,6 +90,13 @@ Result<> copy_content(const File& from, const File& to, const CancelToken& cance
 
 }  // namespace
 
+bool FileStatus::matches(const FileStamp& stamp) const {
+  const auto modified_ms =
+      std::chrono::floor<std::chrono::milliseconds>(modified.time_since_epoch()).count();
+  return size == stamp.size &&
+         (!stamp.modified_ms || *stamp.modified_ms == static_cast<uint64_t>(modified_ms));
+}
+
 Result<FileStatus> file_status(const Path& path) {
   struct stat found;
   if (::stat(path.c_str(), &found) != 0) return system_failure();

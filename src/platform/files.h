@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <limits>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -18,6 +19,12 @@ namespace torvane::platform {
 
 enum class FileKind { kRegular, kFolder, kLink, kOther };
 
+// What is kept of a file to know it again later, when its identity may be another.
+struct FileStamp {
+  uint64_t size = 0;
+  std::optional<uint64_t> modified_ms;  // since 1970; of some files it was not kept
+};
+
 struct FileStatus {
   FileKind kind = FileKind::kOther;
   uint64_t size = 0;
@@ -31,11 +38,15 @@ struct FileStatus {
   bool same_file(const FileStatus& other) const {
     return device == other.device && inode == other.inode;
   }
-  // Nobody wrote to the file in between, not even one who restored its time.
-  bool is_untouched_since(const FileStatus& earlier) const {
-    return same_file(earlier) && size == earlier.size && modified == earlier.modified &&
-           changed == earlier.changed;
+  // Nobody wrote to the file in between. It may have got another name.
+  bool is_unchanged_since(const FileStatus& earlier) const {
+    return same_file(earlier) && size == earlier.size && modified == earlier.modified;
   }
+  // Not even one who restored its time; a new name counts too.
+  bool is_untouched_since(const FileStatus& earlier) const {
+    return is_unchanged_since(earlier) && changed == earlier.changed;
+  }
+  bool matches(const FileStamp& stamp) const;
 };
 
 Result<FileStatus> file_status(const Path& path);  // of a link: what it leads to

@@ -1,7 +1,5 @@
 #include "project/project_model.h"
 
-#include "platform/files.h"
-
 namespace torvane::project {
 namespace {
 
@@ -9,10 +7,6 @@ namespace {
 bool is_file_inside(const Path& path, const Path& folder) {
   const auto real = platform::real_path(path), root = platform::real_path(folder);
   return real && root && is_inside(*real, *root) && platform::is_file(*real);
-}
-
-uint64_t milliseconds(Time time) {
-  return std::chrono::floor<std::chrono::milliseconds>(time).time_since_epoch().count();
 }
 
 }  // namespace
@@ -41,8 +35,8 @@ bool model_agrees_with_record(const Path& folder, const ProjectMetadata& metadat
 bool external_source_is_unchanged(const ImportedProjectProvenance& imported) {
   const ExternalFileFingerprint& recorded = imported.source_fingerprint;
   const auto status = platform::file_status(imported.source_model_path);
-  return status && status->is_regular() && status->size == recorded.file_size &&
-         (!recorded.modified_ms || milliseconds(status->modified) == *recorded.modified_ms);
+  return status && status->is_regular() &&
+         status->matches({recorded.file_size, recorded.modified_ms});
 }
 
 Result<PreviewModel> resolve_preview_model(const Uuid& id) {
@@ -56,7 +50,7 @@ Result<PreviewModel> resolve_preview_model(const Uuid& id) {
     const ExternalFileFingerprint& recorded = metadata.imported->source_fingerprint;
     if (!external_source_is_unchanged(*metadata.imported))
       return fail("外部 Gaussian 源文件不可用或已发生变化，请重新定位文件");
-    external = ExternalSource{model, recorded.file_size, recorded.modified_ms};
+    external = ExternalSource{model, {recorded.file_size, recorded.modified_ms}};
   } else {
     if (!is_file_inside(model, project.folder)) return fail("项目模型路径无效");
     if (!model_agrees_with_record(project.folder, metadata))

@@ -1,6 +1,7 @@
 // Where a project's finished model lies, and whether it still is the one that was recorded.
 #pragma once
 
+#include "platform/files.h"
 #include "project/project_documents.h"
 
 namespace torvane::project {
@@ -21,8 +22,7 @@ bool external_source_is_unchanged(const ImportedProjectProvenance& imported);
 
 struct ExternalSource {
   Path path;
-  uint64_t size = 0;
-  std::optional<uint64_t> modified_ms;
+  platform::FileStamp stamp;
 };
 struct PreviewModel {
   Path folder;

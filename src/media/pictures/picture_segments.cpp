@@ -85,8 +85,7 @@ Result<bool> SegmentReader::checksum_holds(const Segment& chunk, std::string_vie
 }
 
 Result<bool> SegmentReader::unchanged() const {
-  const platform::FileStatus now = TRY(file_.status());
-  return now.size == status_.size && now.modified == status_.modified;
+  return TRY(file_.status()).is_unchanged_since(status_);
 }
 
 Result<const char*> SegmentReader::take(size_t count) {

@@ -1,24 +1,12 @@
 #include "reconstruction/splats/file_range.h"
 
-#include "platform/files.h"
-
 namespace torvane::reconstruction {
-namespace {
-
-bool is_expected(const platform::FileStatus& status, const ExpectedFile& expected) {
-  const auto modified =
-      std::chrono::floor<std::chrono::milliseconds>(status.modified.time_since_epoch());
-  return status.size == expected.size &&
-         expected.modified_ms.value_or(modified.count()) == modified.count();
-}
-
-}  // namespace
 
 Result<std::string> read_file_range(const Path& path, uint64_t offset, size_t length,
-                                    const std::optional<ExpectedFile>& expected) {
+                                    const std::optional<platform::FileStamp>& expected) {
   const platform::File file = TRY(platform::File::open(path));
   const platform::FileStatus status = TRY(file.status());
-  if (expected && !is_expected(status, *expected))
+  if (expected && !status.matches(*expected))
     return fail("外部 Gaussian 文件在预览加载期间发生变化，请重新打开项目");
   const uint64_t rest = status.size - std::min(status.size, offset);
   std::string bytes(std::min<uint64_t>(length, rest), '\0');

@@ -5,19 +5,13 @@
 #include <string>
 #include <string_view>
 
-#include "base/result.h"
+#include "platform/files.h"
 
 namespace torvane::reconstruction {
 
-// What a file was when its first piece was read.
-struct ExpectedFile {
-  uint64_t size = 0;
-  std::optional<int64_t> modified_ms;  // since 1970
-};
-
 // Fewer bytes than asked for only at the file's end. Fails when the file is not the expected one.
 Result<std::string> read_file_range(const Path& path, uint64_t offset, size_t length,
-                                    const std::optional<ExpectedFile>& expected = {});
+                                    const std::optional<platform::FileStamp>& expected = {});
 
 // Over what stands there in an existing file, or behind it. Never for a file that may be a second
 // name of one of the user's.

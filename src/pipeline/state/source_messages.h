@@ -1,0 +1,16 @@
+// What the user is told about one of the inputs.
+#pragma once
+
+#include "pipeline/state/input_checkpoint.h"
+
+namespace torvane::pipeline {
+
+// The name of the material's file or folder (of several pictures the first); the id where the
+// request has no material with it.
+std::string source_display_name(const InputCheckpoint& checkpoint, std::string_view source_id);
+
+// A source that joined the model with too few of its frames; nothing for all others.
+std::optional<std::string> supplemental_source_line(const InputCheckpoint& checkpoint,
+                                                    const SourceAdoption& adoption);
+
+}  // namespace torvane::pipeline
