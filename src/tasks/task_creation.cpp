@@ -70,7 +70,7 @@ ServiceResult<TaskRecord> new_task(const TaskRequest& request, const Value& norm
   } else if (TRY(pipeline::probe_colmap_data(*input_path))) {
     return std::unexpected(Error::of(Error::Kind::kColmapDisabled));
   }
-  if (inputs) TRY(pipeline::input_changed_error(*inputs));
+  if (inputs) TRY(pipeline::check_inputs_unchanged(*inputs));
   const auto type = inputs ? input_type(*inputs) : TRY(check_input_path(*input_path));
   const auto policy = TRY(read_member<presets::GenerationPolicy>(*parameters, "generationPolicy"));
   if (!inputs && type == ProjectInputType::kImages) inputs = pipeline::single_input(*input_path);

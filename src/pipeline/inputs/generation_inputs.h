@@ -4,6 +4,7 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 #include <variant>
 #include <vector>
 
@@ -40,6 +41,9 @@ struct InputSource {
   bool operator==(const InputSource&) const = default;
   static const json::Type& json();
 };
+
+// The id of the finished project that new captures are added to; no material can have it.
+inline constexpr std::string_view kSourceProjectId = "__source";
 
 // One capture with the user's choices about it.
 struct MaterialInput {

@@ -13,7 +13,7 @@ Result<std::string> compute_input_identity(const InputSource& source) {
                                        TRY(list_input_sources(source)));
 }
 
-Result<> input_changed_error(const GenerationInputs& inputs) {
+Result<> check_inputs_unchanged(const GenerationInputs& inputs) {
   TRY(normalize_input_paths(inputs));
   if (const auto* colmap = std::get_if<ReconstructionInput>(&inputs.value)) {
     TRY(reconstruction::validate_reusable_colmap_input(colmap->input));

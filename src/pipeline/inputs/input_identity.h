@@ -11,7 +11,7 @@ Result<std::string> compute_input_identity(const InputSource& source);
 
 // Fails with "INPUT_CHANGED: ..." when a material is not what its recorded identity says. Materials
 // without one are passed over. A reconstruction is validated instead.
-Result<> input_changed_error(const GenerationInputs& inputs);
+Result<> check_inputs_unchanged(const GenerationInputs& inputs);
 
 // The source's files, if they have this identity before and after they were listed; otherwise
 // "INPUT_CHANGED".

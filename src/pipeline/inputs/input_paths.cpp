@@ -4,7 +4,6 @@
 
 #include "media/image_listing.h"
 #include "pipeline/inputs/material_screening.h"
-#include "pipeline/state/source_checkpoint.h"
 #include "platform/files.h"
 #include "platform/random.h"
 #include "reconstruction/colmap/model_files.h"

@@ -157,7 +157,7 @@ TEST_F(InputPaths, OfAReconstructionAreItsFiles) {
   EXPECT_THAT(
       normalize_input_paths(inputs).value(),
       ElementsAre(folder / "project/0", folder / "images", folder / "project", left, right));
-  EXPECT_FALSE(input_changed_error(inputs)) << "these are no pictures";
+  EXPECT_FALSE(check_inputs_unchanged(inputs)) << "these are no pictures";
   ASSERT_TRUE(platform::remove_file(left));
   EXPECT_FALSE(normalize_input_paths(inputs));
 }
@@ -172,14 +172,14 @@ TEST_F(InputPaths, ChangedFilesAreNoticed) {
 
   MaterialInput item{.id = "1", .source = {ImageFolder{folder / "photos"}}};
   GenerationInputs inputs{MaterialInputs{{item}}};
-  EXPECT_TRUE(input_changed_error(inputs)) << "never analysed";
+  EXPECT_TRUE(check_inputs_unchanged(inputs)) << "never analysed";
   item.identity = identity(ImageFolder{folder / "photos"});
   inputs = {MaterialInputs{{item}}};
-  EXPECT_TRUE(input_changed_error(inputs));
+  EXPECT_TRUE(check_inputs_unchanged(inputs));
   EXPECT_EQ(list_unchanged_sources(item.source, *item.identity)->size(), 2);
 
   add("photos/3.jpg");
-  EXPECT_EQ(input_changed_error(inputs).error().detail(),
+  EXPECT_EQ(check_inputs_unchanged(inputs).error().detail(),
             "INPUT_CHANGED: 素材文件已发生变化，请重新分析后再生成");
   EXPECT_EQ(list_unchanged_sources(item.source, *item.identity).error().detail(), "INPUT_CHANGED");
 }

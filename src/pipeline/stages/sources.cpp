@@ -60,7 +60,7 @@ Result<> prepare_sources(Run& run) {
     sources.push_back(std::move(prepared));
   }
   run.inputs().prepared = true;
-  return input_changed_error(run.inputs().request);
+  return check_inputs_unchanged(run.inputs().request);
 }
 
 }  // namespace torvane::pipeline

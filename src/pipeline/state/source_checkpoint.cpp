@@ -1,6 +1,7 @@
 #include "pipeline/state/source_checkpoint.h"
 
 #include "json/record.h"
+#include "pipeline/inputs/generation_inputs.h"
 
 namespace torvane::pipeline {
 

@@ -23,9 +23,6 @@ struct CameraAssignment {
   static const json::Type& json();
 };
 
-// The id of the finished project that new pictures are added to.
-inline constexpr std::string_view kSourceProjectId = "__source";
-
 struct SourceCheckpoint {
   std::string id;
   std::string identity;  // of the files
