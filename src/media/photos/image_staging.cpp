@@ -162,12 +162,8 @@ Result<VerifiedImages> prepare_photos(const ImageSequence& sequence, const Worki
                                       const process::RunContext& run) {
   const WorkFolder work = TRY(WorkFolder::make(target));
   const auto report = [&](const StagingProgress& step) {
-    run.report({.stage = PipelineStage::kExtractingFrames,
-                .fraction = step.fraction,
-                .message = "正在准备训练图片",
-                .current = step.done,
-                .total = step.total,
-                .unit = "files"});
+    run.report(
+        {.fraction = step.fraction, .current = step.done, .total = step.total, .unit = "files"});
   };
   const VerifiedImages prepared =
       TRY(stage_image_sequence(sequence, work.images(), report, run.cancel));

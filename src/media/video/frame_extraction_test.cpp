@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "engines/ffprobe.h"
 #include "json/json.h"
+#include "media/source_images.h"
 #include "media/video/ffmpeg_arguments.h"
 #include "media/video/frame_map.h"
 #include "media/video/frame_selection.h"
@@ -345,6 +346,34 @@ TEST_F(VideoFrames, PreparationReadsExactTimesForNewPolicies) {
   ASSERT_TRUE(times);
   EXPECT_EQ(times->size(), 100u);
   EXPECT_DOUBLE_EQ(times->at(50).timestamp_seconds, 2.0);
+}
+
+TEST_F(VideoFrames, StandBesideThoseOfOtherSources) {
+  const Path video = make_video("v.mov", {"-c:v", "qtrle", "-pix_fmt", "argb"},
+                                ",format=argb,colorchannelmixer=aa=0.3");
+  WorkingImages shared = extraction(video).target;
+  for (const std::string_view prefix : {"b1_s0000_", "b1_s0001_"}) {
+    const auto source = begin_source_images(work / "inputs" / prefix);
+    const auto prepared = prepare_video_frames(engines,
+                                               {.video = video,
+                                                .target = *source,
+                                                .quality = Quality::kFast,
+                                                .size = PictureSize{160, 48},
+                                                .policy = presets::GenerationPolicy{}},
+                                               run);
+    ASSERT_TRUE(prepared) << prepared.error().text();
+    shared.prefix = prefix;
+    const auto names = share_source_images(*source, shared);
+    ASSERT_TRUE(names) << names.error().text();
+    const auto& frames = prepared->plan.selected_frames;
+    ASSERT_EQ(names->size(), frames.size());
+    for (size_t i = 0; i < frames.size(); ++i)
+      EXPECT_EQ(names->at(i),
+                fmt::format("{}frame_{:010}.png", prefix, frames[i].source_frame_index));
+    EXPECT_EQ(match_saved_image_names(shared, frames.size(), true)->mask_count, frames.size());
+    EXPECT_TRUE(platform::is_file(work / "inputs" / prefix / "panorama-frame-times.json"));
+  }
+  EXPECT_EQ(platform::list_folder(work / "frames")->size(), 120u);
 }
 
 TEST(FrameTimes, MustBeUsable) {

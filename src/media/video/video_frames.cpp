@@ -1,6 +1,5 @@
 #include "media/video/video_frames.h"
 
-#include <algorithm>
 #include <cstdlib>
 
 #include "engines/ffprobe.h"
@@ -25,12 +24,6 @@ PictureSize working_size(const engines::VideoInfo& video, Quality quality,
   const auto [width, height] = display_size(video);
   const auto plan = presets::select_initial_brush_profile(quality, memory_mib, width, height, true);
   return {plan.working_width, plan.working_height};
-}
-
-PictureSize panorama_working_size(const engines::VideoInfo& video, Quality quality) {
-  constexpr uint32_t kWidest[] = {2048, 3072, UINT32_MAX};
-  const uint32_t width = std::min(display_size(video).width, kWidest[static_cast<size_t>(quality)]);
-  return {width, width / 2};
 }
 
 }  // namespace torvane::media

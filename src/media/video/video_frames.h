@@ -17,9 +17,9 @@ Result<engines::VideoInfo> read_video_info(const engines::EnginePaths& engines, 
 
 PictureSize display_size(const engines::VideoInfo& video);
 
-// The size in which a run takes the frames. Unknown graphics memory counts as little.
+// The size in which a run takes the frames of a video that is no panorama. Unknown graphics memory
+// counts as little.
 PictureSize working_size(const engines::VideoInfo& video, Quality quality,
                          std::optional<uint64_t> memory_mib);
-PictureSize panorama_working_size(const engines::VideoInfo& video, Quality quality);
 
 }  // namespace torvane::media

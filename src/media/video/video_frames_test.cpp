@@ -15,14 +15,5 @@ TEST(VideoFrameSize, GoesByWhatAViewerSees) {
   EXPECT_LT(taken.height, 3840u);
 }
 
-TEST(VideoFrameSize, OfPanoramasIsLimitedByTheTier) {
-  const engines::VideoInfo panorama{.width = 5000, .height = 2500};
-  EXPECT_EQ(panorama_working_size(panorama, Quality::kFast), (PictureSize{2048, 1024}));
-  EXPECT_EQ(panorama_working_size(panorama, Quality::kBalanced), (PictureSize{3072, 1536}));
-  EXPECT_EQ(panorama_working_size(panorama, Quality::kHigh), (PictureSize{5000, 2500}));
-  const engines::VideoInfo small{.width = 1000, .height = 500};
-  EXPECT_EQ(panorama_working_size(small, Quality::kFast), (PictureSize{1000, 500}));
-}
-
 }  // namespace
 }  // namespace torvane::media
