@@ -1,5 +1,5 @@
 // The stages of a generation, in their order. Each does its work and nothing else: what surrounds
-// every stage stands in run/generation.cpp, and none knows which one comes next.
+// every stage stands in pipeline/generation.cpp, and none knows which one comes next.
 #pragma once
 
 #include "pipeline/run/run.h"

@@ -1,4 +1,4 @@
-#include "pipeline/run/generation.h"
+#include "pipeline/generation.h"
 
 #include "pipeline/run/checkpoint.h"
 #include "pipeline/stages/stages.h"

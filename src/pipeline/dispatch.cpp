@@ -1,6 +1,6 @@
-#include "pipeline/run/dispatch.h"
+#include "pipeline/dispatch.h"
 
-#include "pipeline/run/generation.h"
+#include "pipeline/generation.h"
 #include "pipeline/stages/publication.h"
 #include "pipeline/state/run_documents.h"
 #include "project/project_documents.h"
