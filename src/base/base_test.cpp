@@ -59,7 +59,12 @@ TEST(Error, BecomesAServiceErrorInOneWay) {
       {Error::io(ENOENT), "IO_ERROR: No such file or directory"},
       {Error::unparsable("x", 1, 1), "INVALID_DATA: x"},
       {Error::message("INPUT_CHANGED"), "INPUT_CHANGED: INPUT_CHANGED"},
+      {Error::message("INPUT_CHANGED: x"), "INPUT_CHANGED: INPUT_CHANGED: x"},
+      {Error::message("素材检查：INPUT_CHANGED"), "INPUT_CHANGED: 素材检查：INPUT_CHANGED"},
+      {Error::message("a GPU_SELECTION_CHANGED."), "TASK_ERROR"},
+      {Error::message("/a/INPUT_CHANGED/b"), "TASK_ERROR"},
       {Error::message("x"), "TASK_ERROR: 外部进程执行失败：x"},
+      {Error::damaged("x"), "TASK_ERROR: 外部进程执行失败：x"},
   };
   for (const auto& [error, text] : cases)
     EXPECT_THAT(ServiceError(error.with_context("a")).text(), testing::StartsWith(text));

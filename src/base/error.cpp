@@ -111,6 +111,8 @@ std::string_view introduction(Error::Kind kind) {
       return "找不到本地处理引擎：";
     case Error::Kind::kEngineStart:
       return "本地处理引擎无法启动：";
+    case Error::Kind::kEngineTimeout:
+      return "本地处理引擎没有响应：";
     case Error::Kind::kInvalidVideo:
       return "视频无效：";
     case Error::Kind::kUnsupportedPath:
@@ -118,14 +120,10 @@ std::string_view introduction(Error::Kind kind) {
     case Error::Kind::kCancelled:
       return "任务已取消";
     case Error::Kind::kProcessFailed:
+    case Error::Kind::kDamaged:
       return kMessagePrefix;
     case Error::Kind::kColmapAttempt:
       return "";
-    case Error::Kind::kBrushOutOfMemory:
-      return "Brush 显存不足：";
-    case Error::Kind::kBrushDeviceLost:
-      return "Splat 训练期间显卡设备连接中断。请接通电源、关闭占用显卡的软件，并在 Windows "
-             "图形设置中将 brush_app.exe 设为高性能后重试。\n";
     case Error::Kind::kUnsupportedEngineVersion:
       return "当前引擎版本不支持安全接入：";
     case Error::Kind::kIo:
@@ -149,6 +147,15 @@ Error Error::unsupported_path(const Path& path) { return of(Kind::kUnsupportedPa
 
 Error Error::engine_start(std::string_view engine, std::string_view reason) {
   return of(Kind::kEngineStart, fmt::format("{}（{}）", engine, reason));
+}
+
+Error Error::engine_timeout(std::string_view engine, std::chrono::milliseconds limit) {
+  const double seconds = std::chrono::duration<double>(limit).count();
+  return of(
+      Kind::kEngineTimeout,
+      fmt::format("{}（{:g} 秒内没有完成）。请确认素材所在的磁盘可以读取，关闭占用电脑的其他程"
+                  "序，然后重试。",
+                  engine, seconds));
 }
 
 Error Error::engine_failed(EngineFailure failure) {

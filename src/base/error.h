@@ -4,6 +4,7 @@
 // on its way up have added, mostly key=value. Copies are cheap: an error is immutable and shared.
 #pragma once
 
+#include <chrono>
 #include <memory>
 #include <optional>
 #include <string>
@@ -80,13 +81,13 @@ class [[nodiscard]] Error {
     kUnsupportedInput,
     kEngineMissing,
     kEngineStart,
+    kEngineTimeout,  // it didn't end in time and was ended
     kInvalidVideo,
     kUnsupportedPath,
     kCancelled,
     kProcessFailed,  // also every plain message
+    kDamaged,        // what was read is damaged, missing or inconsistent: it has to be made again
     kColmapAttempt,  // an engine ran and failed; see engine_failure()
-    kBrushOutOfMemory,
-    kBrushDeviceLost,
     kUnsupportedEngineVersion,
     kIo,
     kUnparsableOutput,
@@ -96,9 +97,11 @@ class [[nodiscard]] Error {
   static Error of(Kind kind, std::string detail = {});
   // A plain message. Where callers look for a machine code, the message is that code.
   static Error message(std::string text) { return of(Kind::kProcessFailed, std::move(text)); }
+  static Error damaged(std::string text) { return of(Kind::kDamaged, std::move(text)); }
   static Error cancelled() { return of(Kind::kCancelled); }
   static Error unsupported_path(const Path& path);
   static Error engine_start(std::string_view engine, std::string_view reason);
+  static Error engine_timeout(std::string_view engine, std::chrono::milliseconds limit);
   static Error engine_failed(EngineFailure failure);
   static Error io(int os_error);
   static Error io(IoKind kind, std::string text);

@@ -16,6 +16,10 @@ inline std::unexpected<Error> fail(Error error) { return std::unexpected(std::mo
 inline std::unexpected<Error> fail(std::string message) {
   return std::unexpected(Error::message(std::move(message)));
 }
+// For readers of files: only such a failure lets a run throw finished work away and do it again.
+inline std::unexpected<Error> damaged(std::string message) {
+  return std::unexpected(Error::damaged(std::move(message)));
+}
 
 }  // namespace torvane
 

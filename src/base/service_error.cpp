@@ -1,6 +1,23 @@
 #include "base/service_error.h"
 
 namespace torvane {
+namespace {
+
+// Words may stand around the code, but it is no part of a longer word or of a path.
+bool names_code(std::string_view text, std::string_view code) {
+  const auto belongs = [](char c) {
+    return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') ||
+           std::string_view("_-./").contains(c);
+  };
+  for (size_t at = 0; (at = text.find(code, at)) != std::string_view::npos; ++at) {
+    const size_t end = at + code.size();
+    if ((at == 0 || !belongs(text[at - 1])) && (end == text.size() || !belongs(text[end])))
+      return true;
+  }
+  return false;
+}
+
+}  // namespace
 
 ServiceError ServiceError::of(std::string code, std::string message) {
   ServiceError error;
@@ -31,7 +48,7 @@ ServiceError::ServiceError(const Error& error) : code("TASK_ERROR"), message(err
       // Messages that are machine codes for whoever started the step.
       for (const char* known : {"INPUT_CHANGED", "CONFIRMATION_REQUIRED",
                                 "GPU_SELECTION_UNAVAILABLE", "GPU_SELECTION_CHANGED"}) {
-        if (!error.detail().starts_with(known)) continue;
+        if (!names_code(error.detail(), known)) continue;
         code = known;
         message = error.detail();
       }

@@ -36,7 +36,7 @@ std::optional<IoKind> io_kind_of(int code) {
 Error error_of(sqlite3* connection) {
   const auto kind = io_kind_of(sqlite3_errcode(connection) & 0xff);
   const char* text = sqlite3_errmsg(connection);
-  return kind ? Error::io(*kind, text) : Error::message(text);
+  return kind ? Error::io(*kind, text) : Error::damaged(text);
 }
 
 // The path in a form in which SQLite takes options after it.
@@ -135,13 +135,13 @@ SqliteQuery::Type SqliteQuery::type(int column) const {
 
 Result<int64_t> SqliteQuery::checked_integer(int column) const {
   if (type(column) != Type::kInteger)
-    return fail(fmt::format("Invalid column type at index: {}", column));
+    return damaged(fmt::format("Invalid column type at index: {}", column));
   return sqlite3_column_int64(statement_.get(), column);
 }
 
 Result<std::string_view> SqliteQuery::checked_text(int column) const {
   if (type(column) != Type::kText || !is_utf8(*text(column)))
-    return fail(fmt::format("Invalid column type at index: {}", column));
+    return damaged(fmt::format("Invalid column type at index: {}", column));
   return *text(column);
 }
 

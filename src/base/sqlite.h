@@ -6,7 +6,7 @@
 //   while (TRY(query.next())) use(query.integer(0), query.text(1));
 //
 // What others hold or the system refuses is an I/O error (sqlite_retry.h waits for the former);
-// everything else is a message with SQLite's own words.
+// everything else is a damaged database, in SQLite's own words.
 #pragma once
 
 #include <concepts>
@@ -48,7 +48,8 @@ class SqliteQuery {
   template <std::integral T>
   Result<T> checked_number(int column) const {
     const int64_t value = TRY(checked_integer(column));
-    if (!std::in_range<T>(value)) return fail("Integer " + std::to_string(value) + " out of range");
+    if (!std::in_range<T>(value))
+      return damaged("Integer " + std::to_string(value) + " out of range");
     return static_cast<T>(value);
   }
   Result<std::string_view> checked_text(int column) const;

@@ -17,7 +17,7 @@ Result<bool> wait_for_sqlite_retry(std::chrono::steady_clock::time_point first_b
 
 bool is_invalid_database_failure(const Error& error) {
   switch (error.kind()) {
-    case Error::Kind::kProcessFailed:
+    case Error::Kind::kDamaged:
     case Error::Kind::kUnsupportedPath:
     case Error::Kind::kUnparsableOutput:
       return true;

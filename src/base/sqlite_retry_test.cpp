@@ -16,12 +16,13 @@ TEST(SqliteRetry, EndsAfterTwoSecondsOrACancel) {
 }
 
 TEST(SqliteRetry, TellsABrokenDatabaseFromOneThatIsHeld) {
-  EXPECT_TRUE(is_invalid_database_failure(Error::message("database disk image is malformed")));
+  EXPECT_TRUE(is_invalid_database_failure(Error::damaged("database disk image is malformed")));
   EXPECT_TRUE(is_invalid_database_failure(Error::unsupported_path("a").with_context("b")));
   EXPECT_TRUE(is_invalid_database_failure(Error::io(ENOENT)));
   EXPECT_FALSE(is_invalid_database_failure(Error::io(EACCES)));
   EXPECT_FALSE(is_invalid_database_failure(Error::io(IoKind::kWouldBlock, "held")));
   EXPECT_FALSE(is_invalid_database_failure(Error::cancelled()));
+  EXPECT_FALSE(is_invalid_database_failure(Error::message("std::bad_alloc")));
 }
 
 }  // namespace

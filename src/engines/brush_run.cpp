@@ -130,7 +130,8 @@ Result<Path> run_trainer(const EngineStep& step, const BrushTraining& training,
              if (const auto* line = std::get_if<process::OutputLine>(&event))
                watch.read(line->line);
              if (step.observer) step.observer(event);
-           }},
+           },
+       .measure_resources = bool(step.observer)},
       run);
   // The wrong card counts even when the trainer ended before it was stopped; a model that was
   // finished just before the user cancelled is not thrown away.

@@ -231,6 +231,19 @@ TEST_F(BrushRun, CanBeCancelledAtEveryStage) {
   EXPECT_EQ(platform::read_file(model), "earlier");
 }
 
+TEST_F(BrushRun, TellsWhoWatchesWhatItUses) {
+  const Path measured = folder / "measured";
+  EngineStep watched = step;
+  watched.observer = [&](const process::ProcessEvent& event) {
+    if (std::holds_alternative<process::ProcessResources>(event))
+      (void)platform::write_new_file(measured, "");
+  };
+  trainer(fmt::format("until [ -e {} ] || [ $((i += 1)) = 6000 ]; do sleep 0.01; done\n{}",
+                      measured.native(), write_model));
+  EXPECT_EQ(run_trainer(watched, training, run), model);
+  EXPECT_TRUE(platform::is_file(measured));
+}
+
 TEST_F(BrushRun, KnowsTheBuildOfTheManifest) {
   trainer("");
   EXPECT_FALSE(is_locked_trainer_executable(engines, 0));

@@ -128,10 +128,6 @@ TEST(PipelineErrors, AreClassifiedByEngineOrWords) {
   found = classify_pipeline_error(PipelineStage::kMatching, Error::message("database is locked"));
   EXPECT_EQ(found.failure_class, Class::kMapperStorage);
   EXPECT_TRUE(found.heuristic);
-  found = classify_pipeline_error(PipelineStage::kTrainingSplats,
-                                  Error::of(Error::Kind::kBrushDeviceLost, "x"));
-  EXPECT_EQ(found.failure_class, Class::kBrushDeviceLost);
-  EXPECT_FALSE(found.heuristic);
   found = classify_pipeline_error(PipelineStage::kProbingVideo, Error::message("no such file"));
   EXPECT_EQ(found.failure_class, std::nullopt);
   EXPECT_EQ(found.engine, PipelineEngine::kFfmpeg);
@@ -156,6 +152,17 @@ TEST(PipelineErrors, AreTellableToAnybody) {
                         "failureKind":"unheard_of","classificationIsHeuristic":false}})";
   EXPECT_EQ(to_safe_pipeline_error(service).message, "m");
   EXPECT_FALSE(to_safe_pipeline_error(service).failure_kind);
+}
+
+TEST(PipelineErrors, KeepTheirClassWhenTheyAreSaved) {
+  const SafePipelineError told =
+      to_safe_pipeline_error(Error::engine_failed(trainer("wgpu error: out of memory")));
+  ServiceError saved = ServiceError::of("TASK_ERROR", "x");
+  saved.details = R"({"pipelineError":)" + *json::compact_text(told) + "}";
+  EXPECT_EQ(to_safe_pipeline_error(saved).code, "brush_out_of_memory");
+  EXPECT_EQ(*json::compact_text(to_safe_pipeline_error(saved)), *json::compact_text(told));
+  saved.details = R"({"pipelineError":{"code":"unheard_of","message":"m"}})";
+  EXPECT_EQ(to_safe_pipeline_error(saved).code, "pipeline_failed");
 }
 
 }  // namespace

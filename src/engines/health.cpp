@@ -87,7 +87,7 @@ EngineCheck missing_engine(EngineKind kind, const Path& program) {
 }
 
 std::string start_failure_text(const Path& program, const Error& error) {
-  if (error.io_kind() != IoKind::kTimedOut) return error.text();
+  if (error.kind() != Error::Kind::kEngineTimeout) return error.text();
   return Error::engine_start(shown(program), "没有响应；请重新安装该引擎").text();
 }
 

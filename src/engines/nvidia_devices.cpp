@@ -44,7 +44,7 @@ NvidiaDevices query_nvidia_smi(const CancelToken& cancel) {
   const std::string path = log_field(shown(*nvidia_smi));
   const auto output =
       run_probe(query(*nvidia_smi, "index,name,driver_version,compute_cap,memory.total"), cancel);
-  if (!output && output.error().io_kind() == IoKind::kTimedOut) {
+  if (!output && output.error().kind() == Error::Kind::kEngineTimeout) {
     append_engine_health_log(fmt::format("path={} timeout_ms={}", path, kTimeLimit.count()));
     return std::unexpected(NvidiaSmiFailure::kTimeout);
   }

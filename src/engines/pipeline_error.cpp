@@ -23,12 +23,6 @@ PipelineEngine engine_of(PipelineStage stage) {
   }
 }
 
-std::optional<FailureClass> class_of_kind(const Error& error) {
-  if (error.kind() == Error::Kind::kBrushOutOfMemory) return FailureClass::kBrushOutOfMemory;
-  if (error.kind() == Error::Kind::kBrushDeviceLost) return FailureClass::kBrushDeviceLost;
-  return std::nullopt;
-}
-
 std::optional<FailureClass> class_of_text(PipelineStage stage, std::string_view text) {
   switch (engine_of(stage)) {
     case PipelineEngine::kColmap:
@@ -84,7 +78,8 @@ std::optional<SafePipelineError> saved_failure(const ServiceError& error) {
   const json::Value* saved = details ? details->find("pipelineError") : nullptr;
   if (!saved) return std::nullopt;
   auto failure = json::from_value<SafePipelineError>(*saved);
-  if (!failure || (failure->code != "pipeline_failed" && failure->code != "cancelled"))
+  if (!failure || (failure->code != "pipeline_failed" && failure->code != "cancelled" &&
+                   !value_of<FailureClass>(failure->code)))
     return std::nullopt;
   if (failure->failure_kind && !value_of<FailureClass>(*failure->failure_kind))
     failure->failure_kind.reset();
@@ -109,17 +104,14 @@ JSON_RECORD(SafePipelineError, required("code", &SafePipelineError::code),
 PipelineFailureClass classify_pipeline_error(PipelineStage stage, const Error& error) {
   if (const EngineFailure* failure = error.engine_failure())
     return {failure->failure_class, failure->engine, failure->heuristic};
-  const PipelineEngine engine = engine_of(stage);
-  if (const auto known = class_of_kind(error)) return {known, engine, false};
   const auto guessed = class_of_text(stage, error.detail());
-  return {guessed, engine, guessed.has_value()};
+  return {guessed, engine_of(stage), guessed.has_value()};
 }
 
 std::string_view pipeline_error_code(const Error& error) {
   if (error.is_cancelled()) return "cancelled";
   const EngineFailure* failure = error.engine_failure();
-  const auto failure_class = failure ? failure->failure_class : class_of_kind(error);
-  return failure_class ? name_of(*failure_class) : "pipeline_failed";
+  return failure && failure->failure_class ? name_of(*failure->failure_class) : "pipeline_failed";
 }
 
 std::string_view describe_failure_for_user(std::string_view code) {
@@ -132,9 +124,9 @@ SafePipelineError to_safe_pipeline_error(const Error& error) {
   const std::string_view code = pipeline_error_code(error);
   SafePipelineError safe{.code = std::string(code), .message = error.root().text()};
   const EngineFailure* failure = error.engine_failure();
-  if (failure || value_of<FailureClass>(code)) safe.message = describe_failure_for_user(code);
-  if (value_of<FailureClass>(code)) safe.failure_kind = code;
   if (failure) {
+    safe.message = describe_failure_for_user(code);
+    if (failure->failure_class) safe.failure_kind = code;
     if (failure->final_export) safe.message = kModelNotSaved;
     safe.engine = failure->engine;
     safe.classification_is_heuristic = failure->heuristic;

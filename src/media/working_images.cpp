@@ -12,7 +12,7 @@ namespace torvane::media {
 namespace {
 
 std::unexpected<Error> content_differs(const Path& path) {
-  return fail("COLMAP 图片内容与原始准备帧不一致：" + shown(path));
+  return damaged("COLMAP 图片内容与原始准备帧不一致：" + shown(path));
 }
 
 Result<std::vector<Path>> list_prepared(const Path& folder, std::string_view prefix) {
@@ -52,14 +52,14 @@ struct Listing {
 Result<> check_sequence(const Listing& listing, uint64_t expected) {
   const auto& [frames, colmap_images] = listing;
   if (frames.size() != expected || std::ranges::any_of(frames, has_no_content))
-    return fail(
+    return damaged(
         fmt::format("图片序列检查点不完整：预期 {} 张，实际 {} 张", expected, frames.size()));
   if (colmap_images.size() != frames.size())
-    return fail(fmt::format("COLMAP 图片检查点不完整：预期 {} 张，实际 {} 张", frames.size(),
-                            colmap_images.size()));
+    return damaged(fmt::format("COLMAP 图片检查点不完整：预期 {} 张，实际 {} 张", frames.size(),
+                               colmap_images.size()));
   for (size_t i = 0; i < frames.size(); ++i)
     if (frames[i].filename() != colmap_images[i].filename() || has_no_content(colmap_images[i]))
-      return fail("COLMAP 图片与原始准备帧不一致：" + shown(colmap_images[i]));
+      return damaged("COLMAP 图片与原始准备帧不一致：" + shown(colmap_images[i]));
   return {};
 }
 
@@ -70,7 +70,7 @@ Result<> check_saved_names(const Listing& listing, uint64_t expected) {
       std::ranges::equal(frames, colmap_images, {}, &Path::filename, &Path::filename) &&
       std::ranges::none_of(frames, has_no_content) &&
       std::ranges::none_of(colmap_images, has_no_content);
-  if (!matches) return fail("Prepared image set does not match the saved image names");
+  if (!matches) return damaged("Prepared image set does not match the saved image names");
   return {};
 }
 
@@ -123,7 +123,7 @@ Result<VerifiedImages> match_saved_image_names(const WorkingImages& images, uint
                  : check_sequence(listing, expected_count));
 
   std::atomic<uint64_t> mask_count = 0;
-  TRY(parallel_for(listing.frames.size(), cancel, [&](size_t i) -> Result<> {
+  const auto check = [&](size_t i) -> Result<> {
     const Path& frame = listing.frames[i];
     const Path& colmap_image = listing.colmap_images[i];
     const Path mask = mask_path(images.masks, frame);
@@ -131,12 +131,13 @@ Result<VerifiedImages> match_saved_image_names(const WorkingImages& images, uint
     if (!has_policy && !masks_expected) return {};
 
     const bool has_mask = TRY(find_mask(mask));
-    if (masks_expected && !has_mask) return fail("COLMAP Mask 缺失：" + shown(mask));
+    if (masks_expected && !has_mask) return damaged("COLMAP Mask 缺失：" + shown(mask));
     mask_count += has_mask;
     if (has_policy) return verify_colmap_image_matches_frame(frame, colmap_image, mask, cancel);
     TRY(validate_colmap_mask(mask, TRY(read_image_projection_info(frame)).stored_size));
     return {};
-  }));
+  };
+  TRY(parallel_for(listing.frames.size(), cancel, check, kDecodingThreads));
   return VerifiedImages{
       .image_count = expected_count, .mask_count = mask_count, .masks_expected = masks_expected};
 }
@@ -145,7 +146,7 @@ Result<> verify_colmap_image_matches_prepared_frame(const Path& frame, const Pat
   if (TRY(same_content(frame, colmap_image))) return {};
   if (TRY(read_image_projection_info(frame)).stored_size !=
       TRY(read_image_projection_info(colmap_image)).stored_size)
-    return fail("COLMAP 图片尺寸与原始准备帧不一致：" + shown(colmap_image));
+    return damaged("COLMAP 图片尺寸与原始准备帧不一致：" + shown(colmap_image));
   return content_differs(colmap_image);
 }
 

@@ -13,7 +13,9 @@
 #include <map>
 #include <mutex>
 #include <set>
+#include <thread>
 
+#include "base/log.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "platform/descriptor.h"
@@ -98,6 +100,34 @@ Result<pid_t> spawn(const ChildProgram& program, int output, int errors) {
 std::mutex running_mutex;
 std::set<pid_t> running_groups;
 
+void signal_running(int signal) {
+  for (const pid_t leader : running_groups) ::kill(-leader, signal);
+}
+
+// A clock that stands still while the children are paused. It is asked by a run that the system may
+// wake before anybody could tell it of a pause.
+class WorkingClock {
+ public:
+  Clock::duration now() {
+    std::lock_guard lock(running_mutex);
+    return (paused_since_ ? *paused_since_ : Clock::now()) - start_ - paused_;
+  }
+  // With the mutex held.
+  void pause() {
+    if (!paused_since_) paused_since_ = Clock::now();
+  }
+  void resume() {
+    if (paused_since_) paused_ += Clock::now() - *paused_since_;
+    paused_since_.reset();
+  }
+
+ private:
+  const Clock::time_point start_ = Clock::now();
+  Clock::duration paused_{};
+  std::optional<Clock::time_point> paused_since_;
+};
+WorkingClock working_clock;
+
 // A started process group. Ends and buries it at the latest when it goes out of scope.
 class Group {
  public:
@@ -110,32 +140,45 @@ class Group {
   Group& operator=(const Group&) = delete;
 
   // The leader's number stays taken until it has been waited for, so the signal can't hit others.
-  ProcessTermination end() {
-    if (!termination_) {
+  // Nothing when it can't be killed.
+  std::optional<ProcessTermination> end() {
+    if (!ended_) {
+      ended_ = true;
       {
         std::lock_guard lock(running_mutex);
         running_groups.erase(leader_);
       }
       ::kill(-leader_, SIGKILL);
       ::kill(leader_, SIGKILL);  // it may have joined another group
-      siginfo_t info = {};
-      while (::waitid(P_PID, leader_, &info, WEXITED) == -1 && errno == EINTR) {
-      }
-      termination_ = info.si_code == CLD_EXITED ? ProcessTermination::exited(info.si_status)
-                                                : ProcessTermination::signalled(
-                                                      info.si_status, info.si_code == CLD_DUMPED);
+      termination_ = wait();
     }
-    return *termination_;
+    return termination_;
   }
 
  private:
+  std::optional<ProcessTermination> wait() const {
+    siginfo_t info = {};
+    const auto deadline = Clock::now() + 10s;
+    while (::waitid(P_PID, leader_, &info, WEXITED | WNOHANG) == 0 && info.si_pid == 0) {
+      if (Clock::now() >= deadline) {
+        log::warning("process", "Process {} can't be ended", leader_);
+        return std::nullopt;
+      }
+      std::this_thread::sleep_for(1ms);
+    }
+    return info.si_code == CLD_EXITED
+               ? ProcessTermination::exited(info.si_status)
+               : ProcessTermination::signalled(info.si_status, info.si_code == CLD_DUMPED);
+  }
+
   const pid_t leader_;
+  bool ended_ = false;
   std::optional<ProcessTermination> termination_;
 };
 
-int milliseconds_until(Clock::time_point time) {
-  const auto left = std::chrono::ceil<std::chrono::milliseconds>(time - Clock::now()).count();
-  return static_cast<int>(std::clamp<int64_t>(left, 0, 60'000));
+int poll_timeout(Clock::duration left) {
+  const auto count = std::chrono::ceil<std::chrono::milliseconds>(left).count();
+  return static_cast<int>(std::clamp<int64_t>(count, 0, 60'000));
 }
 
 }  // namespace
@@ -157,8 +200,8 @@ Result<ProcessTermination> run_child(const ChildProgram& program, const CancelTo
   const auto wake = cancel.on_cancel([number = cancelled.number()] { ::eventfd_write(number, 1); });
   if (observer.started) observer.started(process);
 
-  const auto start = Clock::now();
-  const auto deadline = program.time_limit ? start + *program.time_limit : Clock::time_point::max();
+  const auto start = working_clock.now();
+  const auto deadline = program.time_limit ? start + *program.time_limit : Clock::duration::max();
   auto next_second = start + 1s;
   std::vector<char> buffer(1 << 18);
   // Passes on what is there, at most `limit` bytes. 0 when the stream has ended.
@@ -176,13 +219,13 @@ Result<ProcessTermination> run_child(const ChildProgram& program, const CancelTo
                       {pipes[1].read.number(), POLLIN, 0},
                       {ended.number(), POLLIN, 0},
                       {cancelled.number(), POLLIN, 0}};
-    const int timeout = milliseconds_until(std::min(next_second, deadline));
+    const int timeout = poll_timeout(std::min(next_second, deadline) - working_clock.now());
     if (::poll(waits, std::size(waits), timeout) == -1) {
       if (errno == EINTR) continue;
       return fail(Error::io(errno));
     }
     TRY(cancel.check());
-    const auto time = Clock::now();
+    const auto time = working_clock.now();
     has_ended = waits[2].revents != 0;
     if (time >= deadline && !has_ended) {
       return fail(Error::io(IoKind::kTimedOut, fmt::format("time limit of {} ms reached",
@@ -198,7 +241,8 @@ Result<ProcessTermination> run_child(const ChildProgram& program, const CancelTo
 
   // What the program wrote is in the pipes by now. They needn't end: a process that has left the
   // group may hold them open, and is not waited for.
-  const ProcessTermination termination = group.end();
+  const std::optional<ProcessTermination> termination = group.end();
+  if (!termination) return fail(Error::io(IoKind::kOther, "the process doesn't end"));
   for (size_t i = 0; i < 2; ++i) {
     int left = 0;
     if (pipes[i].read.is_open()) ::ioctl(pipes[i].read.number(), FIONREAD, &left);
@@ -209,12 +253,19 @@ Result<ProcessTermination> run_child(const ChildProgram& program, const CancelTo
     }
   }
   TRY(cancel.check());
-  return termination;
+  return *termination;
 }
 
-void signal_children(int signal) {
+void pause_children() {
   std::lock_guard lock(running_mutex);
-  for (const pid_t leader : running_groups) ::kill(-leader, signal);
+  working_clock.pause();
+  signal_running(SIGSTOP);
+}
+
+void resume_children() {
+  std::lock_guard lock(running_mutex);
+  working_clock.resume();
+  signal_running(SIGCONT);
 }
 
 std::optional<ProcessUsage> process_usage(int process_id) {

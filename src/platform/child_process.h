@@ -22,7 +22,7 @@ struct ChildProgram {
   std::vector<std::string> arguments;
   std::vector<std::pair<std::string, std::string>> environment;  // added to ours
   std::optional<Path> working_directory;                         // ours when it is empty
-  std::optional<std::chrono::milliseconds> time_limit;
+  std::optional<std::chrono::milliseconds> time_limit;           // pauses don't count
 };
 
 // Called on the calling thread; while one runs, the child waits once its pipes are full.
@@ -32,13 +32,16 @@ struct ChildObserver {
   std::function<void()> second_passed;
 };
 
-// Blocks until the program and all its output have ended. Standard input is empty.
+// Blocks until the program and all its output have ended. Standard input is empty. Who can't be
+// killed, because it waits for a dead disk, say, is left to itself after ten seconds.
 // Errors: the system's when it can't be started, the token's reason, TimedOut.
 Result<ProcessTermination> run_child(const ChildProgram& program, const CancelToken& cancel,
                                      const ChildObserver& observer);
 
-// Reaches all that run now, with everything that they have started.
-void signal_children(int signal);
+// Stops all that run now, with everything that they have started, and lets them go on. No time
+// limit runs meanwhile.
+void pause_children();
+void resume_children();
 
 // What a process has used so far; nothing when it is gone.
 struct ProcessUsage {

@@ -46,9 +46,9 @@ void cancel_on_interrupt(const CancelToken& token) {
   const auto wait_for_them = [signals, token] {
     for (int signal = 0; ::sigwait(&signals, &signal) == 0;) {
       if (signal == SIGTSTP) {
-        signal_children(SIGSTOP);
+        pause_children();
         let_through(signal);  // returns when the shell lets the program go on
-        signal_children(SIGCONT);
+        resume_children();
         continue;
       }
       end_if_interrupted();  // a second request

@@ -21,7 +21,7 @@ JSON_RECORD(
     optional("trainingMaxResolution", &FineSplatBudget::training_max_resolution).by_position());
 
 std::unexpected<Error> invalid_training_data_budget_error() {
-  return fail("Cannot calculate Splat budget from invalid training data");
+  return damaged("Cannot calculate Splat budget from invalid training data");
 }
 
 Result<uint32_t> splat_budget_formula(uint64_t effective_pixels, uint64_t tracked_points,

@@ -200,7 +200,7 @@ Result<EngineProcessOutput> run_engine_process(const EngineProcessRequest& reque
   observer.started = [&](int process_id) {
     tell(Started{static_cast<uint32_t>(process_id)});
     if (log) tell_all(LogOpened{log->path(), log->start()});
-    if (request.observer)
+    if (request.measure_resources)
       sampler.emplace(process_id, [&](const ProcessResources& sample) { tell(sample); });
   };
   if (request.observer) {
@@ -225,6 +225,8 @@ Result<EngineProcessOutput> run_engine_process(const EngineProcessRequest& reque
     // Only a program that could not be started has a number of the system and no process.
     if (ended.error().os_error())
       return fail(Error::engine_start(shown(request.executable), ended.error().detail()));
+    if (ended.error().io_kind() == IoKind::kTimedOut)
+      return fail(Error::engine_timeout(shown(request.executable), *request.time_limit));
     return fail(ended.error());
   }
 

@@ -21,6 +21,7 @@ struct EngineProcessRequest {
   // of it reported. More of it is an error when the engine reports success.
   std::optional<size_t> structured_stdout_limit;
   ProcessObserver observer;
+  bool measure_resources = false;  // and tell the observer
 };
 
 struct EngineProcessOutput {
@@ -38,8 +39,8 @@ struct EngineProcessOutput {
 std::string process_output_tail(const EngineProcessOutput& output);
 
 // Blocks until the engine and everything it started have ended. An exit code other than 0 is no
-// error here: callers know what it means. Errors: EngineMissing, EngineStart, Io (TimedOut among
-// them) and, when the run is cancelled, the token's reason.
+// error here: callers know what it means. Errors: EngineMissing, EngineStart, EngineTimeout,
+// Io and, when the run is cancelled, the token's reason.
 Result<EngineProcessOutput> run_engine_process(const EngineProcessRequest& request,
                                                RunContext& run);
 

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/ptrace.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -9,6 +10,7 @@
 #include "base/text.h"
 #include "base/threads.h"
 #include "json/json.h"
+#include "platform/child_process.h"
 #include "platform/process_state.h"
 #include "platform/temporary_folder.h"
 #include "process/engine_process.h"
@@ -145,7 +147,8 @@ TEST_F(EngineProcess, FailuresHaveNames) {
   auto slow = shell("printf 'last words'; sleep 300");
   slow.time_limit = 5s;
   slow.log_path = folder / "log";
-  EXPECT_EQ(run_engine_process(slow, run).error().io_kind(), IoKind::kTimedOut);
+  EXPECT_THAT(run_engine_process(slow, run).error().text(),
+              StartsWith("本地处理引擎没有响应：/bin/sh（5 秒内没有完成）。请"));
   EXPECT_THAT(*platform::read_file(folder / "log"),
               HasSubstr("last words\ntime limit of 5000 ms reached after "));
   EXPECT_EQ(run.active_processes, 0);
@@ -184,7 +187,49 @@ TEST_F(EngineProcess, GrandchildrenThatKeepThePipeAreNotWaitedFor) {
 TEST_F(EngineProcess, WhoLeavesTheGroupIsEndedToo) {
   auto request = shell("exec perl -e 'setpgrp(0, getpgrp(getppid())); sleep 300'");
   request.time_limit = 500ms;
-  EXPECT_EQ(run_engine_process(request, run).error().io_kind(), IoKind::kTimedOut);
+  EXPECT_EQ(run_engine_process(request, run).error().kind(), Error::Kind::kEngineTimeout);
+}
+
+TEST_F(EngineProcess, PausesDontCountAsItsTime) {
+  auto request = shell("sleep 0.1; echo hi");
+  request.time_limit = 1ms;
+  platform::pause_children();
+  const auto output = run_engine_process(request, run);
+  platform::resume_children();
+  ASSERT_TRUE(output) << output.error().text();
+  EXPECT_EQ(output->standard_output, "hi\n");
+  EXPECT_FALSE(run_engine_process(request, run));
+}
+
+TEST_F(EngineProcess, WhoCannotBeEndedIsNotWaitedFor) {
+  // Nobody hears of the end of a process whose tracer keeps it to itself.
+  pid_t engine = 0, tracer = 0;
+  bool traced = false;
+  auto request = shell("sleep 300");
+  request.observer = [&](const ProcessEvent& event) {
+    const auto* started = std::get_if<Started>(&event);
+    if (!started) return;
+    engine = static_cast<pid_t>(started->process_id);
+    int answer[2];
+    ASSERT_EQ(pipe(answer), 0);
+    tracer = fork();
+    if (tracer == 0) {
+      const char seized = ptrace(PTRACE_SEIZE, engine, nullptr, nullptr) == 0;
+      if (write(answer[1], &seized, 1) == 1) pause();
+      _exit(0);
+    }
+    char seized = 0;
+    traced = read(answer[0], &seized, 1) == 1 && seized;
+    close(answer[0]);
+    close(answer[1]);
+    run.cancel.cancel();
+  };
+  const auto result = run_engine_process(request, run);
+  EXPECT_TRUE(result.error().is_cancelled());
+  kill(tracer, SIGKILL);
+  waitpid(tracer, nullptr, 0);
+  if (!traced) GTEST_SKIP() << "this system lets nobody trace a process";
+  EXPECT_EQ(waitpid(engine, nullptr, 0), engine) << "it was left to itself";
 }
 
 TEST_F(EngineProcess, NothingSurvivesAKilledProgram) {
@@ -258,6 +303,24 @@ TEST_F(EngineProcess, SamplesResources) {
   EXPECT_FALSE(samples[0].cpu_percent);
   EXPECT_TRUE(samples[1].cpu_percent);
   EXPECT_GT(samples[1].memory_bytes, 1'000'000u);
+}
+
+TEST_F(EngineProcess, ResourcesAreMeasuredOnRequestOnly) {
+  auto request = shell("until [ -e measured ] || [ $((i += 1)) = $TURNS ]; do sleep 0.01; done");
+  request.working_directory = folder;
+  int samples = 0;
+  request.observer = [&](const ProcessEvent& event) {
+    if (!std::holds_alternative<ProcessResources>(event)) return;
+    ++samples;
+    (void)platform::write_new_file(folder / "measured", "");
+  };
+  request.environment = {{"TURNS", "50"}};
+  ASSERT_TRUE(run_engine_process(request, run));
+  EXPECT_EQ(samples, 0);
+  request.environment = {{"TURNS", "6000"}};
+  request.measure_resources = true;
+  ASSERT_TRUE(run_engine_process(request, run));
+  EXPECT_GT(samples, 0);
 }
 
 TEST(NvidiaSmi, UsageLines) {

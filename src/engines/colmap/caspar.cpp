@@ -43,7 +43,7 @@ std::expected<Answer, std::string> ask(const Path& colmap, std::vector<std::stri
                                  .environment = {{"GLOG_v", "2"}, {"GLOG_logtostderr", "1"}},
                                  .time_limit = std::chrono::seconds(15)},
                                 cancel);
-  if (!output && output.error().io_kind() == IoKind::kTimedOut)
+  if (!output && output.error().kind() == Error::Kind::kEngineTimeout)
     return std::unexpected("Caspar probe timed out");
   if (!output) return std::unexpected(output.error().text());
   return Answer{output->success(), output->standard_output + output->standard_error,

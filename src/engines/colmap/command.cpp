@@ -23,7 +23,8 @@ Result<> run_colmap_command(const EngineStep& step, const std::vector<std::strin
                                                        .working_directory = folder,
                                                        .log_path = step.log,
                                                        .output_tail_limit = kKeptOutput,
-                                                       .observer = observer},
+                                                       .observer = observer,
+                                                       .measure_resources = bool(step.observer)},
                                                       run));
   if (output.success()) return {};
   return fail(Error::engine_failed(describe_engine_failure(

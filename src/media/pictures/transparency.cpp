@@ -86,7 +86,7 @@ Picture opaque_mask(PictureSize size) {
 
 Result<Picture> validate_colmap_mask(const Path& path, PictureSize size) {
   const auto refuse = [&](std::string_view reason) {
-    return fail(fmt::format("{}：{}", reason, shown(path)));
+    return damaged(fmt::format("{}：{}", reason, shown(path)));
   };
   Picture mask = TRY(read_png(path));
   if (mask.channels != 1 || mask.sample_bytes != 1) return refuse("COLMAP Mask 必须是 8 位灰度图");

@@ -2,8 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include "media/working_images.h"
 #include "platform/files.h"
 #include "platform/temporary_folder.h"
+#include "reconstruction/colmap/database_fingerprint.h"
+#include "reconstruction/colmap/registration.h"
+#include "reconstruction/colmap/validated_model.h"
+#include "reconstruction/splats/identity.h"
+#include "reconstruction/splats/trainer_output.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -81,15 +87,36 @@ TEST(ArtifactManifests, ThatCannotBeBuiltLetTheStageRunAgain) {
     return normalize_artifact_result<int>(fail(error), cancel);
   };
   for (const Error& error :
-       {Error::message("changed"), Error::io(IoKind::kNotFound, ""), Error::unsupported_path("/a"),
+       {Error::damaged("changed"), Error::io(IoKind::kNotFound, ""), Error::unsupported_path("/a"),
         Error::io(IoKind::kInvalidData, "").with_context("file=a"), Error::unparsable("")})
     EXPECT_FALSE(normalized(error).value()) << error.text();
-  EXPECT_FALSE(normalized(Error::io(IoKind::kPermissionDenied, "")));
+  for (const Error& error : {Error::io(IoKind::kPermissionDenied, ""),
+                             Error::message("std::bad_alloc"), Error::io(ENOMEM)})
+    EXPECT_FALSE(normalized(error)) << error.text();
   EXPECT_EQ(normalize_artifact_result<int>(7, {}).value(), 7);
 
   CancelToken cancelled;
   cancelled.cancel();
-  EXPECT_TRUE(normalized(Error::message("changed"), cancelled).error().is_cancelled());
+  EXPECT_TRUE(normalized(Error::damaged("changed"), cancelled).error().is_cancelled());
+}
+
+// Each reader of what a stage leaves tells damage from other trouble.
+TEST(ArtifactManifests, DamagedFilesLetTheStageRunAgain) {
+  const platform::TemporaryFolder folder;
+  const Path file = folder.path() / "cameras.bin";
+  ASSERT_TRUE(platform::write_new_file(file, "damaged"));
+  for (const char* name : {"images.bin", "points3D.bin"})
+    ASSERT_TRUE(platform::write_new_file(folder.path() / name, "damaged"));
+  const auto runs_again = [](const auto& read) {
+    return !read && is_invalid_database_failure(read.error());
+  };
+  EXPECT_TRUE(runs_again(reconstruction::check_brush_output_ply(file)));
+  EXPECT_TRUE(runs_again(reconstruction::compute_gaussian_identity(file, {})));
+  EXPECT_TRUE(runs_again(reconstruction::load_validated_sparse_model(folder.path())));
+  EXPECT_TRUE(runs_again(reconstruction::check_sparse_registration(folder.path(), 2)));
+  EXPECT_TRUE(runs_again(reconstruction::fingerprint_colmap_database_stable(file, {})));
+  EXPECT_TRUE(runs_again(media::match_saved_image_names(
+      {.frames = folder.path(), .colmap_images = folder.path()}, 2, false, {})));
 }
 
 }  // namespace

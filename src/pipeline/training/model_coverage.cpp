@@ -70,7 +70,7 @@ Result<ModelCoverage> measure_model_coverage(const Path& sparse_model, const Can
   const auto cameras = TRY(read_colmap_cameras(sparse_model));
   auto coverage = Measurement(cancel).of(sparse_model, cameras);
   // Whatever is wrong with the files' content.
-  if (!coverage && coverage.error().kind() == Error::Kind::kProcessFailed)
+  if (!coverage && coverage.error().kind() == Error::Kind::kDamaged)
     return invalid_training_data_budget_error();
   return coverage;
 }

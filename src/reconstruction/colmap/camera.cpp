@@ -47,7 +47,7 @@ Result<> validate_colmap_cameras(std::span<const ColmapCameraRecord> cameras) {
   for (const ColmapCameraRecord& camera : cameras)
     if (camera.camera_id == 0 || !seen.insert(camera.camera_id).second || camera.width == 0 ||
         camera.height == 0 || !all_finite(camera.params))
-      return fail("Invalid COLMAP camera data");
+      return damaged("Invalid COLMAP camera data");
   return {};
 }
 

@@ -17,7 +17,7 @@ Result<bool> is_spent_journal(const Path& journal) {
 
 Error map_colmap_database_error(const Error& failure) {
   if (failure.kind() == Error::Kind::kIo) return failure;
-  return Error::message("COLMAP database validation failed: " + failure.detail());
+  return Error::damaged("COLMAP database validation failed: " + failure.detail());
 }
 
 Result<bool> ColmapRows::next() { return map_colmap_database_error(query_.next()); }

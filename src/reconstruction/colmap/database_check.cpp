@@ -164,11 +164,16 @@ Result<> check_sparse_model_against_database(const ColmapDatabase& database,
   return Comparison(database, model, cancel).compare(use);
 }
 
-bool database_fits_imported_model(const Path& database, const ColmapSparseModel& model,
-                                  const CancelToken& cancel) {
-  const auto opened = ColmapDatabase::open_immutable(database);
-  return opened && opened->check_integrity(cancel) &&
-         check_sparse_model_against_database(*opened, model, DatabaseUse::kMoreImages, cancel);
+Result<bool> database_fits_imported_model(const Path& database, const ColmapSparseModel& model,
+                                          const CancelToken& cancel) {
+  const auto check = [&]() -> Result<> {
+    const auto opened = TRY(ColmapDatabase::open_immutable(database));
+    TRY(opened.check_integrity(cancel));
+    return check_sparse_model_against_database(opened, model, DatabaseUse::kMoreImages, cancel);
+  };
+  const auto fits = check();
+  if (!fits && !is_invalid_database_failure(fits.error())) return fail(fits.error());
+  return fits.has_value();
 }
 
 Result<> validate_sparse_models_against_database(

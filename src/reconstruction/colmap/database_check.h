@@ -21,10 +21,10 @@ Result<> check_sparse_model_against_database(const ColmapDatabase& database,
                                              const ColmapSparseModel& model, DatabaseUse use,
                                              const CancelToken& cancel = {});
 
-// Whether an outside database can serve a later reshoot. Whatever is wrong with it, and after a
-// cancel: no.
-bool database_fits_imported_model(const Path& database, const ColmapSparseModel& model,
-                                  const CancelToken& cancel = {});
+// Whether an outside database can serve a later reshoot. Whatever is wrong with it: no. An error
+// says that it can't be told now, because another program has it open, for one.
+Result<bool> database_fits_imported_model(const Path& database, const ColmapSparseModel& model,
+                                          const CancelToken& cancel = {});
 
 // The same as the first for every model in the folder and in the folders directly in it; there must
 // be one. The models may name only these images.

@@ -5,7 +5,7 @@
 namespace torvane::reconstruction {
 
 std::unexpected<Error> model_ended_early_error() {
-  return fail("COLMAP 模型文件提前结束，内容可能已损坏");
+  return damaged("COLMAP 模型文件提前结束，内容可能已损坏");
 }
 
 Result<BinaryReader> BinaryReader::open(const Path& path) {

@@ -110,6 +110,7 @@ struct Remembered {
   ColmapInput input;  // without identity
   std::string fingerprint;
   ValidatedColmapInput result;
+  bool final = true;  // the next time would give the same answer
 };
 
 class Validator {
@@ -121,9 +122,9 @@ class Validator {
       if (expected && *expected != known->result.identity) return input_changed();
       return known->result;
     }
-    auto result = TRY(validate_files(input, expected, cancel));
-    remember(std::move(result));
-    return memory_.back().result;
+    const Remembered found = TRY(validate_files(input, expected, cancel));
+    if (found.final) remember(found);
+    return found.result;
   }
 
  private:
@@ -165,11 +166,12 @@ class Validator {
     const std::string before = TRY(fingerprint_colmap_input(input, result.image_names));
     result.identity = TRY(content_identity(input, model, cancel));
     if (expected && *expected != result.identity) return input_changed();
-    result.database_fits =
-        input.database && database_fits_imported_model(*input.database, model, cancel);
+    Result<bool> fits = false;
+    if (input.database) fits = database_fits_imported_model(*input.database, model, cancel);
     TRY(cancel.check());
+    result.database_fits = fits.value_or(false);
     if (TRY(fingerprint_colmap_input(input, result.image_names)) != before) return input_changed();
-    return Remembered{input, before, std::move(result)};
+    return Remembered{input, before, std::move(result), fits.has_value()};
   }
 
   std::timed_mutex mutex_;

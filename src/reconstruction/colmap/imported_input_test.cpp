@@ -53,6 +53,9 @@ TEST_F(ImportedInputTest, IsTheSameUntilAFileChanges) {
   const CancelToken cancelled;
   cancelled.cancel();
   EXPECT_TRUE(validate_reusable_colmap_input(input, cancelled).error().is_cancelled());
+  write("database.db-wal", "of a program that has it open");
+  EXPECT_FALSE(validate_reusable_colmap_input(input)->database_fits);
+  ASSERT_TRUE(platform::remove_file(folder / "database.db-wal"));
   EXPECT_TRUE(validate_reusable_colmap_input(input)->database_fits);
   change_database(*input.database, "UPDATE keypoints SET rows=7");
   EXPECT_FALSE(validate_reusable_colmap_input(input)->database_fits);

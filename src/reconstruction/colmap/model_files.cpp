@@ -15,15 +15,15 @@ Result<std::vector<Path>> locate_colmap_model_files(const Path& model) {
     files.push_back(path_of(name));
     const auto status = platform::link_status(files.back());
     if (!status || !status->is_regular())
-      return fail("可复用 COLMAP 模型缺少文件：" + shown(files.back()));
+      return damaged("可复用 COLMAP 模型缺少文件：" + shown(files.back()));
   }
 
   const auto rigs = platform::link_status(path_of("rigs"));
   const auto frames = platform::link_status(path_of("frames"));
   if (!rigs && !frames) return files;
   if ((rigs && !rigs->is_regular()) || (frames && !frames->is_regular()))
-    return fail("可复用 COLMAP 4.x 模型包含不安全的 rigs.bin 或 frames.bin");
-  if (!rigs || !frames) return fail("可复用 COLMAP 4.x 模型的 rigs.bin 与 frames.bin 不完整");
+    return damaged("可复用 COLMAP 4.x 模型包含不安全的 rigs.bin 或 frames.bin");
+  if (!rigs || !frames) return damaged("可复用 COLMAP 4.x 模型的 rigs.bin 与 frames.bin 不完整");
   files.push_back(path_of("rigs"));
   files.push_back(path_of("frames"));
   return files;

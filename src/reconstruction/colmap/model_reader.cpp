@@ -46,7 +46,7 @@ bool parse(std::span<const std::string_view> words, std::array<T, N>& values) {
 Result<std::vector<ColmapCameraRecord>> read_binary_cameras(const Path& path) {
   BinaryReader file = TRY(BinaryReader::open(path));
   const auto count = TRY(file.take_number<uint64_t>());
-  if (count == 0 || count > kMostCameras) return fail("Invalid COLMAP camera count");
+  if (count == 0 || count > kMostCameras) return damaged("Invalid COLMAP camera count");
   std::vector<ColmapCameraRecord> cameras;
   while (cameras.size() < count) {
     const char* head = TRY(file.take(24));
@@ -57,7 +57,7 @@ Result<std::vector<ColmapCameraRecord>> read_binary_cameras(const Path& path) {
     take(head, camera.width);
     take(head, camera.height);
     const CameraModelLayout* layout = find_camera_model(model);
-    if (!layout) return fail(fmt::format("原项目使用了暂不支持的相机模型编号 {}", model));
+    if (!layout) return damaged(fmt::format("原项目使用了暂不支持的相机模型编号 {}", model));
     camera.model_id = layout->id;
     TRY(file.take_list(layout->param_count, camera.params));
     cameras.push_back(std::move(camera));
@@ -67,19 +67,19 @@ Result<std::vector<ColmapCameraRecord>> read_binary_cameras(const Path& path) {
 
 Result<ColmapCameraRecord> parse_camera(std::string_view line) {
   const auto parts = words(line);
-  if (parts.size() < 5) return fail("COLMAP cameras.txt 内容不完整");
+  if (parts.size() < 5) return damaged("COLMAP cameras.txt 内容不完整");
   const CameraModelLayout* layout = find_camera_model(parts[1]);
-  if (!layout) return fail(fmt::format("原项目使用了暂不支持的相机模型 {}", parts[1]));
+  if (!layout) return damaged(fmt::format("原项目使用了暂不支持的相机模型 {}", parts[1]));
   if (parts.size() != 4 + layout->param_count)
-    return fail(fmt::format("COLMAP cameras.txt 的 {} 相机参数数量无效", layout->name));
+    return damaged(fmt::format("COLMAP cameras.txt 的 {} 相机参数数量无效", layout->name));
 
   ColmapCameraRecord camera = {.model_id = layout->id};
   camera.params.resize(layout->param_count);
   for (size_t i = 0; i < camera.params.size(); ++i)
-    if (!parse(parts[4 + i], camera.params[i])) return fail("COLMAP 相机参数无效");
-  if (!parse(parts[0], camera.camera_id)) return fail("COLMAP 相机 ID 无效");
-  if (!parse(parts[2], camera.width)) return fail("COLMAP 相机宽度无效");
-  if (!parse(parts[3], camera.height)) return fail("COLMAP 相机高度无效");
+    if (!parse(parts[4 + i], camera.params[i])) return damaged("COLMAP 相机参数无效");
+  if (!parse(parts[0], camera.camera_id)) return damaged("COLMAP 相机 ID 无效");
+  if (!parse(parts[2], camera.width)) return damaged("COLMAP 相机宽度无效");
+  if (!parse(parts[3], camera.height)) return damaged("COLMAP 相机高度无效");
   return camera;
 }
 
@@ -90,7 +90,8 @@ Result<std::vector<ColmapCameraRecord>> read_text_cameras(const Path& path) {
     cameras.push_back(TRY(parse_camera(*line)));
     if (cameras.size() > kMostCameras) break;
   }
-  if (cameras.empty() || cameras.size() > kMostCameras) return fail("Invalid COLMAP camera count");
+  if (cameras.empty() || cameras.size() > kMostCameras)
+    return damaged("Invalid COLMAP camera count");
   return cameras;
 }
 
@@ -122,7 +123,7 @@ Result<> read_binary_images(const Path& path, Observations observations, const I
                             const ImageStep& step) {
   BinaryReader file = TRY(BinaryReader::open(path));
   const auto count = TRY(file.take_number<uint64_t>());
-  if (!file.check_count(count, kLeastImageSize)) return fail(texts.truncated);
+  if (!file.check_count(count, kLeastImageSize)) return damaged(texts.truncated);
   ColmapImage image;
   for (uint64_t i = 0; i < count; ++i) {
     const char* head = TRY(file.take(64));
@@ -131,11 +132,11 @@ Result<> read_binary_images(const Path& path, Observations observations, const I
     take(head, image.translation);
     take(head, image.camera_id);
     auto name = TRY(file.take_text(texts.longest_name));
-    if (!name) return fail(texts.long_name);
-    if (!is_utf8(*name)) return fail(texts.name_encoding);
+    if (!name) return damaged(texts.long_name);
+    if (!is_utf8(*name)) return damaged(texts.name_encoding);
     image.name = *std::move(name);
     const auto points = TRY(file.take_number<uint64_t>());
-    if (!file.check_count(points, sizeof(ColmapObservation))) return fail(texts.truncated);
+    if (!file.check_count(points, sizeof(ColmapObservation))) return damaged(texts.truncated);
     if (observations == Observations::kRead)
       TRY(file.take_list(points, image.observations));
     else
@@ -143,20 +144,20 @@ Result<> read_binary_images(const Path& path, Observations observations, const I
     TRY(step(image));
   }
   if (observations == Observations::kRead && file.left() > 0)
-    return fail("images.bin goes on after the last image");
+    return damaged("images.bin goes on after the last image");
   return {};
 }
 
 Result<> parse_image(std::string_view line, const ImageTexts& texts, ColmapImage& image) {
   const auto parts = words(line);
-  if (parts.size() < 10) return fail(texts.short_line);
-  if (!parse(parts[0], image.image_id)) return fail(texts.image_id);
-  if (!parse(parts[8], image.camera_id)) return fail(texts.camera_id);
+  if (parts.size() < 10) return damaged(texts.short_line);
+  if (!parse(parts[0], image.image_id)) return damaged(texts.image_id);
+  if (!parse(parts[8], image.camera_id)) return damaged(texts.camera_id);
   const std::span<const std::string_view> pose(parts.begin() + 1, 7);
   if (!parse(pose, image.rotation) || !parse(pose.subspan(4), image.translation))
-    return fail("Invalid COLMAP pose");
+    return damaged("Invalid COLMAP pose");
   image.name = join(std::span(parts).subspan(9), " ");
-  if (!is_utf8(image.name)) return fail(texts.name_encoding);
+  if (!is_utf8(image.name)) return damaged(texts.name_encoding);
   return {};
 }
 
@@ -171,7 +172,7 @@ Result<> parse_observations(std::string_view line, std::vector<ColmapObservation
             (id == "-1" || parse(id, point.point3d_id));
     if (id == "-1") point.point3d_id = ColmapObservation::kNoPoint;
   }
-  if (!valid) return fail("invalid observations in images.txt");
+  if (!valid) return damaged("invalid observations in images.txt");
   return {};
 }
 
@@ -184,7 +185,7 @@ Result<> read_text_images(const Path& path, Observations observations, const Ima
     // The line after an image's holds its observations, also when it is empty.
     auto points = TRY(file.next());
     if (observations == Observations::kRead) {
-      if (!points) return fail("images.txt ends before an image's observations");
+      if (!points) return damaged("images.txt ends before an image's observations");
       TRY(parse_observations(*points, image.observations));
     } else {
       while (points && trim(*points).starts_with('#')) points = TRY(file.next());
@@ -214,7 +215,7 @@ Result<> read_binary_points(const Path& path, const PointStep& step) {
     TRY(file.take_list(track_size, point.track));
     TRY(step(point));
   }
-  if (file.left() > 0) return fail("points3D.bin goes on after the last point");
+  if (file.left() > 0) return damaged("points3D.bin goes on after the last point");
   return {};
 }
 
@@ -228,7 +229,7 @@ Result<> parse_point(std::string_view line, ColmapPoint3D& point) {
   for (size_t i = 0; valid && i < point.track.size(); ++i)
     valid = parse(parts[8 + 2 * i], point.track[i].image_id) &&
             parse(parts[9 + 2 * i], point.track[i].point2d_index);
-  if (!valid) return fail("invalid point in points3D.txt");
+  if (!valid) return damaged("invalid point in points3D.txt");
   return {};
 }
 
@@ -279,15 +280,15 @@ Result<std::vector<ColmapImage>> read_colmap_image_poses(const Path& model) {
   const bool binary = is_binary(model, "images", ModelForm::kEither);
   std::vector<ColmapImage> images;
   const auto keep = [&](ColmapImage& image) -> Result<> {
-    if (images.size() == 1'000'000) return fail("Too many panorama poses");
+    if (images.size() == 1'000'000) return damaged("Too many panorama poses");
     if (image.name.find_first_of("/\\") != std::string::npos || image.name == "..")
-      return fail("Invalid panorama image path");
+      return damaged("Invalid panorama image path");
     if (!all_finite(image.rotation) || !all_finite(image.translation))
-      return fail(binary ? "Invalid panorama pose" : "Non-finite COLMAP pose");
+      return damaged(binary ? "Invalid panorama pose" : "Non-finite COLMAP pose");
     double length = 0;
     for (double part : image.rotation) length += part * part;
     // Programs other than COLMAP write text with few digits.
-    if (binary && std::abs(length - 1) > 1e-5) return fail("Invalid panorama pose");
+    if (binary && std::abs(length - 1) > 1e-5) return damaged("Invalid panorama pose");
     images.push_back(std::move(image));
     return {};
   };
@@ -309,7 +310,7 @@ Result<ColmapSparseModel> read_colmap_sparse_model(const Path& model, ModelForm 
     return for_each_colmap_point(model, keep(result.points), form);
   };
   const Result<> read = read_lists();
-  if (!read && read.error().kind() == Error::Kind::kProcessFailed)
+  if (!read && read.error().kind() == Error::Kind::kDamaged)
     return imported_colmap_validation_error(read.error().detail());
   TRY(read);
   return result;

@@ -23,7 +23,7 @@ JSON_RECORD(ReferenceView, required("imageName", &ReferenceView::image_name),
 namespace {
 
 std::unexpected<Error> invalid_camera_data() {
-  return fail("Invalid training reference camera data");
+  return damaged("Invalid training reference camera data");
 }
 
 // k1 to k6 of the radial distortion; all else that a lens does is too little to matter here.

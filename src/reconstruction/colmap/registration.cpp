@@ -19,7 +19,7 @@ Result<SparseRegistration> check_sparse_registration(const Path& model, uint64_t
     const auto status = platform::file_status(file);
     if (!status && !status.error().is_not_found()) return fail(status.error());
     if (!status || status->size <= sizeof(uint64_t))
-      return fail("稀疏重建输出不完整：" + shown(file));
+      return damaged("稀疏重建输出不完整：" + shown(file));
   }
   SparseRegistration registration{.model = model, .input_images = input_images};
   registration.registered_images = TRY(read_colmap_count_header(model / "images.bin"));
@@ -27,7 +27,7 @@ Result<SparseRegistration> check_sparse_registration(const Path& model, uint64_t
   if (input_images == 0 || registration.registered_images == 0 || registration.points == 0)
     return no_usable_sparse_model_error();
   if (registration.registered_images > input_images)
-    return fail("COLMAP model contains more registered images than its input");
+    return damaged("COLMAP model contains more registered images than its input");
   TRY(load_validated_sparse_model(model));
   return registration;
 }

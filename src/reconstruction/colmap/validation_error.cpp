@@ -5,7 +5,7 @@
 namespace torvane::reconstruction {
 
 std::unexpected<Error> colmap_data_mismatch_error() {
-  return fail("COLMAP 数据不完整或与图片不匹配，无法直接训练。");
+  return damaged("COLMAP 数据不完整或与图片不匹配，无法直接训练。");
 }
 
 std::unexpected<Error> imported_colmap_validation_error(std::string_view reason) {
@@ -14,7 +14,7 @@ std::unexpected<Error> imported_colmap_validation_error(std::string_view reason)
 }
 
 std::unexpected<Error> artifact_unavailable_error() {
-  return fail("Generation artifact is missing, changed, or inconsistent");
+  return damaged("Generation artifact is missing, changed, or inconsistent");
 }
 
 }  // namespace torvane::reconstruction

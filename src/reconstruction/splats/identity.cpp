@@ -40,7 +40,7 @@ bool all_turned(std::string_view records, size_t stride, const std::array<size_t
 }
 
 std::unexpected<Error> initialization_failure(std::string_view reason) {
-  return fail(fmt::format("Brush initialization contract: {}", reason));
+  return damaged(fmt::format("Brush initialization contract: {}", reason));
 }
 
 }  // namespace

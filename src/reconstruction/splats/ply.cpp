@@ -118,7 +118,7 @@ Result<GaussianPlyHeader> parse_gaussian_ply_header(std::string_view start,
 }
 
 Error unsupported_ply_error(std::string_view message) {
-  return Error::message(
+  return Error::damaged(
       fmt::format("第一阶段仅支持 Torvane/Brush binary_little_endian Gaussian PLY：{}", message));
 }
 

@@ -34,14 +34,14 @@ Result<std::string> read_header(const Path& path, uint64_t file_size) {
   for (size_t end = 0; end < start.size();) {
     const size_t begin = end;
     end = std::min(start.find('\n', begin), start.size() - 1) + 1;
-    if (end > kMaximumHeader) return fail("PLY header 超过 256 KiB 安全限制");
+    if (end > kMaximumHeader) return damaged("PLY header 超过 256 KiB 安全限制");
     const std::string_view line(start.data() + begin, end - begin);
     if (line == "end_header\n" || line == "end_header\r\n" || line == "end_header") {
       start.resize(end);
       return start;
     }
   }
-  return fail("PLY 缺少 end_header");
+  return damaged("PLY 缺少 end_header");
 }
 
 Vertices read_vertices(const std::vector<std::string_view>& header) {
@@ -76,23 +76,23 @@ std::optional<uint32_t> sh_degree(const std::set<std::string_view>& properties) 
 
 Result<TrainerOutput> check_brush_output_ply(const Path& path) {
   const uint64_t file_size = TRY(platform::file_status(path)).size;
-  if (file_size == 0) return fail("Brush 输出的 PLY 为空");
+  if (file_size == 0) return damaged("Brush 输出的 PLY 为空");
   const std::string header = TRY(read_header(path, file_size));
-  if (!is_utf8(header)) return fail("PLY header 不是有效 UTF-8 文本");
+  if (!is_utf8(header)) return damaged("PLY header 不是有效 UTF-8 文本");
   const auto header_lines = lines(header);
-  if (trim(header_lines.front()) != "ply") return fail("输出不是合法 PLY 文件");
+  if (trim(header_lines.front()) != "ply") return damaged("输出不是合法 PLY 文件");
 
   const Vertices vertices = read_vertices(header_lines);
   const uint64_t count = vertices.count.value_or(0);
-  if (count == 0) return fail("PLY 不包含 Gaussian 顶点");
+  if (count == 0) return damaged("PLY 不包含 Gaussian 顶点");
   for (std::string_view name : {"x", "y", "z", "f_dc_0", "opacity", "scale_0", "rot_0"})
     if (!vertices.properties.contains(name))
-      return fail(fmt::format("PLY 缺少 Gaussian 属性：{}", name));
+      return damaged(fmt::format("PLY 缺少 Gaussian 属性：{}", name));
 
   const bool binary = std::ranges::any_of(
       header_lines, [](std::string_view line) { return line.starts_with("format binary_"); });
   const size_t least_record = binary ? std::max<size_t>(vertices.stride, 1) : 1;
-  if ((file_size - header.size()) / least_record < count) return fail("PLY 数据不完整");
+  if ((file_size - header.size()) / least_record < count) return damaged("PLY 数据不完整");
   return TrainerOutput{
       .file_size = file_size, .splat_count = count, .sh_degree = sh_degree(vertices.properties)};
 }
