@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "base/threads.h"
 #include "engines/acceleration.h"
+#include "engines/card_ids.h"
 #include "engines/colmap/health.h"
 #include "engines/probe.h"
 #include "platform/random.h"
@@ -45,7 +46,7 @@ std::string_view vendor_name(uint32_t vendor_id) {
   }
 }
 
-// The same in every run, as long as the trainer reports the card in the same way.
+// The uuid is known only while NVIDIA's tool answers; see lasting_card_id().
 std::string local_device_id(const TrainerAdapter& adapter, const std::optional<std::string>& uuid) {
   Sha256 digest;
   digest.add_number(adapter.vendor_id);
@@ -122,6 +123,15 @@ void recommend(GpuDeviceList& list, const process::ColmapAccelerationStatus& acc
     device.recommended = device.local_device_id == list.recommended_device_id;
 }
 
+void keep_ids(GpuDeviceList& list, const std::vector<TrainerAdapter>& adapters) {
+  for (size_t i = 0; i < adapters.size(); ++i) {
+    TrainerGpuDevice& device = list.devices[i];
+    device.local_device_id =
+        lasting_card_id(local_device_id(adapters[i], {}), device.local_device_id);
+    if (device.recommended) list.recommended_device_id = device.local_device_id;
+  }
+}
+
 // The trainer lists its adapters when it is told to use one that doesn't exist.
 Result<std::vector<TrainerAdapter>> list_trainer_adapters(const Path& trainer,
                                                           const CancelToken& cancel) {
@@ -133,7 +143,7 @@ Result<std::vector<TrainerAdapter>> list_trainer_adapters(const Path& trainer,
                                  {"RUST_BACKTRACE", "0"}},
                  .time_limit = std::chrono::seconds(8)},
                 cancel);
-  if (!output && output.error().io_kind() == IoKind::kTimedOut)
+  if (!output && output.error().kind() == Error::Kind::kEngineTimeout)
     return fail("GPU adapter detection timed out");
   if (!output) return fail(output.error());
   auto adapters = parse_adapter_list(output->both_streams());
@@ -175,8 +185,23 @@ Result<GpuDeviceList> detect_gpu_adapters(const EnginePaths& engines, bool refre
   TRY(cancel.check());  // the other answers may be missing, and would be remembered so
   auto list = select_gpu(*adapters, devices.value_or(std::vector<GpuDeviceInfo>()), identities,
                          acceleration);
+  keep_ids(list, *adapters);
+
+  // Without NVIDIA's tool the list is as good as it gets; one that failed is asked again next time.
+  const bool complete =
+      acceleration.detection_state != process::GpuDetectionState::kTemporarilyUnavailable &&
+      (devices ? !identities.empty()
+               : devices.error() == NvidiaSmiFailure::kNotFound ||
+                     devices.error() == NvidiaSmiFailure::kNoGpu);
   std::lock_guard lock(last_detection_mutex);
-  last_detection = {engines.brush, time, list};
+  if (complete) {
+    last_detection = {engines.brush, time, list};
+  } else if (last_detection && last_detection->trainer == engines.brush &&
+             std::ranges::equal(last_detection->list.devices, list.devices, {},
+                                &TrainerGpuDevice::local_device_id,
+                                &TrainerGpuDevice::local_device_id)) {
+    return last_detection->list;
+  }
   return list;
 }
 
@@ -230,25 +255,28 @@ const TrainerGpuDevice* find_selected_gpu(const std::optional<process::GpuSelect
   return found == list.devices.end() ? nullptr : &*found;
 }
 
-TrainingGpu choose_training_gpu(
-    const std::optional<process::ResolvedHardwarePlan>& selected,
-    const std::optional<process::ColmapAccelerationStatus>& acceleration) {
+TrainingGpu choose_training_gpu(const std::optional<process::ResolvedHardwarePlan>& selected,
+                                const GpuDeviceList& cards) {
   if (selected) {
     return {.reason = TrainingGpuReason::kExplicitUserSelection,
             .brush_device = selected->brush_device,
             .name = selected->device_name,
             .total_memory_mb = selected->brush_total_memory_mb};
   }
-  if (!acceleration || !acceleration->device)
+  const auto& devices = cards.devices;
+  if (std::ranges::find(devices, "NVIDIA", &TrainerGpuDevice::vendor) == devices.end())
     return {.reason = TrainingGpuReason::kNoCompatibleNvidiaGpu};
-  const GpuDeviceInfo& device = *acceleration->device;
-  if (acceleration->backend != process::ColmapBackend::kGpu ||
-      acceleration->detected_nvidia_device_count != 1)
+  const auto is_discrete = [](const TrainerGpuDevice& device) {
+    return device.device_kind == process::BrushDeviceKind::kDiscreteGpu;
+  };
+  const auto only = std::ranges::find_if(devices, is_discrete);
+  // Another maker's card counts too: the trainer may take it for the first one.
+  if (std::ranges::count_if(devices, is_discrete) != 1 || !only->colmap_compatible)
     return {.reason = TrainingGpuReason::kAmbiguousMultiGpuTopology};
   return {.reason = TrainingGpuReason::kSingleNvidiaDiscreteGpu,
-          .name = device.name,
-          .total_memory_mb = device.total_memory_mb,
-          .cuda_index = device.index,
+          .name = only->name,
+          .total_memory_mb = only->total_memory_mb,
+          .cuda_index = only->colmap_gpu_index.value_or(0),
           .automatic = true};
 }
 

@@ -11,7 +11,8 @@
 namespace torvane::engines {
 
 // Asks the trainer, the NVIDIA driver and COLMAP. Without `refresh` an answer of the last ten
-// minutes is good enough. The list holds at least one device.
+// minutes is good enough. The list holds at least one device. While NVIDIA's driver gives no
+// answer, the same cards are described as they were when it did.
 Result<process::GpuDeviceList> detect_gpu_adapters(const EnginePaths& engines, bool refresh,
                                                    const CancelToken& cancel);
 
@@ -45,9 +46,9 @@ struct TrainingGpu {
   // The machine leaves no other choice, so nobody has to be asked.
   bool automatic = false;
 };
-// `selected` is what a run resolved from the user's choice.
-TrainingGpu choose_training_gpu(
-    const std::optional<process::ResolvedHardwarePlan>& selected,
-    const std::optional<process::ColmapAccelerationStatus>& acceleration);
+// `selected` is what a run resolved from the user's choice, `cards` what detect_gpu_adapters() has
+// found; an empty list leaves the choice to the trainer.
+TrainingGpu choose_training_gpu(const std::optional<process::ResolvedHardwarePlan>& selected,
+                                const process::GpuDeviceList& cards);
 
 }  // namespace torvane::engines

@@ -182,6 +182,39 @@ TEST_F(Gpus, AreListedByTheTrainer) {
             "No Brush-compatible hardware graphics device was detected");
 }
 
+TEST_F(Gpus, KeepTheirIdWhileTheDriverGivesNoAnswer) {
+  constexpr std::string_view kAdapters =
+      "echo 'adapters [AdapterInfo { name: \"A\", vendor: 4318, device_type: DiscreteGpu }]'";
+  constexpr std::string_view kAnswers = R"(case "$1" in
+      *uuid*) echo '0, A, 00000000:01:00.0, GPU-1';;
+      *) echo '0, A, 581.15, 8.9, 24564';;
+    esac)";
+  const auto card = [&](const EnginePaths& paths, bool refresh) {
+    const auto list = detect_gpu_adapters(paths, refresh, {});
+    EXPECT_EQ(list->recommended_device_id, list->devices.at(0).local_device_id);
+    return list->devices.at(0);
+  };
+  script(engines.brush, kAdapters);
+  nvidia_smi(kAnswers);
+  const process::TrainerGpuDevice known = card(engines, true);
+  EXPECT_EQ(known.total_memory_mb, 24564u);
+
+  for (const char* trouble : {"exit 1", R"(case "$1" in *uuid*) exit 1;; esac
+                                           echo '0, A, 581.15, 8.9, 24564')"}) {
+    nvidia_smi(trouble);
+    EXPECT_EQ(card(engines, true).local_device_id, known.local_device_id);
+    EXPECT_EQ(card(engines, true).total_memory_mb, 24564u) << "a good list is kept";
+
+    // Another program, which has no list yet.
+    EnginePaths others = engines;
+    others.brush = folder / "brush" / (trouble[0] == 'e' ? "b" : "c");
+    script(others.brush, kAdapters);
+    EXPECT_EQ(card(others, false).local_device_id, known.local_device_id);
+    nvidia_smi(kAnswers);
+    EXPECT_EQ(card(others, false).colmap_gpu_index, 0u) << "a bad list is not remembered";
+  }
+}
+
 TEST_F(Gpus, WhatACancelHasCutShortIsNotRemembered) {
   script(engines.brush,
          "echo 'adapters [AdapterInfo { name: \"A\", device_type: DiscreteGpu }]'; touch answered");
@@ -210,22 +243,38 @@ TEST_F(Gpus, ToolsThatHangAreGivenUp) {
 }
 
 TEST(TrainingGpu, IsTheUsersChoiceOrTheOnlyOne) {
-  process::ResolvedHardwarePlan plan{.device_name = "A", .brush_device = "DiscreteGpu(1)"};
-  ColmapAccelerationStatus only =
-      validate_acceleration_requirement(*parse_nvidia_smi_csv("2,B,581,8.9,24564"), kMinimum);
-  EXPECT_EQ(choose_training_gpu(plan, only).reason, TrainingGpuReason::kExplicitUserSelection);
-  EXPECT_EQ(choose_training_gpu(plan, only).brush_device, "DiscreteGpu(1)");
-  const TrainingGpu single = choose_training_gpu({}, only);
+  const TrainerAdapter nvidia{.name = "B", .vendor_id = 4318}, amd{.name = "A", .vendor_id = 4098};
+  const TrainerAdapter intel{
+      .name = "C", .vendor_id = 32902, .kind = BrushDeviceKind::kIntegratedGpu};
+  const auto cards = [&](const std::vector<TrainerAdapter>& adapters, const char* driver = "581") {
+    return select_gpu(adapters, {{2, "B", driver, "8.9", 24564}}, {}, {.requirements = kMinimum});
+  };
+  const process::ResolvedHardwarePlan plan{.device_name = "A", .brush_device = "DiscreteGpu(1)"};
+  EXPECT_EQ(choose_training_gpu(plan, cards({nvidia})).reason,
+            TrainingGpuReason::kExplicitUserSelection);
+  EXPECT_EQ(choose_training_gpu(plan, cards({nvidia})).brush_device, "DiscreteGpu(1)");
+
+  const TrainingGpu single = choose_training_gpu({}, cards({intel, nvidia}));
   EXPECT_EQ(single.reason, TrainingGpuReason::kSingleNvidiaDiscreteGpu);
+  EXPECT_EQ(single.name, "B");
   EXPECT_EQ(single.cuda_index, 2);
   EXPECT_EQ(single.total_memory_mb, 24564u);
   EXPECT_TRUE(single.automatic);
 
-  only.detected_nvidia_device_count = 2;
-  EXPECT_EQ(choose_training_gpu({}, only).reason, TrainingGpuReason::kAmbiguousMultiGpuTopology);
-  EXPECT_EQ(choose_training_gpu({}, only).cuda_index, -1);
-  only.device.reset();
-  EXPECT_EQ(choose_training_gpu({}, only).reason, TrainingGpuReason::kNoCompatibleNvidiaGpu);
+  using enum TrainingGpuReason;
+  const std::pair<process::GpuDeviceList, TrainingGpuReason> others[] = {
+      {cards({amd, nvidia}), kAmbiguousMultiGpuTopology},
+      {cards({nvidia, nvidia}), kAmbiguousMultiGpuTopology},
+      {cards({nvidia}, "500"), kAmbiguousMultiGpuTopology},
+      {cards({intel, amd}), kNoCompatibleNvidiaGpu},
+      {{}, kNoCompatibleNvidiaGpu}};
+  for (const auto& [list, reason] : others) {
+    const TrainingGpu left_to_trainer = choose_training_gpu({}, list);
+    EXPECT_EQ(left_to_trainer.reason, reason);
+    EXPECT_FALSE(left_to_trainer.name) << "any card will do";
+    EXPECT_FALSE(left_to_trainer.automatic);
+    EXPECT_EQ(left_to_trainer.cuda_index, -1);
+  }
 }
 
 }  // namespace

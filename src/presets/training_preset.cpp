@@ -83,7 +83,9 @@ std::optional<ResolvedBrushTrainingPreset> oom_retry_preset(
   ResolvedBrushTrainingPreset retry = brush_profile_preset(
       *profile, current.detected_total_memory_mb, current.preset.max_resolution);
 
-  uint64_t limit = retry.preset.max_splats.value_or(UINT32_MAX);
+  // A capture may be worth less than the smaller profile allows.
+  uint64_t limit = std::min(retry.preset.max_splats.value_or(UINT32_MAX),
+                            current.preset.max_splats.value_or(UINT32_MAX));
   const uint64_t last = last_splats.value_or(0);
   const uint64_t four_fifths = last / 5 * 4 + last % 5 * 4 / 5;
   if (four_fifths != 0) limit = std::min(limit, four_fifths);

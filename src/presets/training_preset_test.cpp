@@ -166,6 +166,11 @@ TEST(TrainingPreset, AfterRunningOutOfMemory) {
   EXPECT_EQ(retry(Profile::kFast, {}), std::nullopt);
   EXPECT_EQ(retry(Profile::kHighEmergency, {}), std::nullopt);
 
+  ResolvedBrushTrainingPreset small = brush_profile_preset(Profile::kHighLarge, 8188, 1800);
+  small.preset.max_splats = 600000;
+  EXPECT_EQ(oom_retry_preset(small, {}, 0)->preset.max_splats, 600000u)
+      << "never more than the training that failed";
+
   const auto panorama = check_initialization_within_budget(kHigh, true, 24564, 4096, 9).value();
   const auto smaller = oom_retry_preset(panorama, {}, 9).value();
   EXPECT_EQ(smaller.panorama, panorama.panorama);
