@@ -37,7 +37,7 @@ Result<SparseRegistration> check_sparse_registration(const Path& model, const Pa
 }
 
 std::unexpected<Error> no_usable_sparse_model_error() {
-  return fail("稀疏重建没有可用的注册图像或三维点");
+  return damaged("稀疏重建没有可用的注册图像或三维点");
 }
 
 }  // namespace torvane::reconstruction
