@@ -5,6 +5,7 @@
 #include "engines/colmap/build.h"
 #include "engines/colmap/caspar.h"
 #include "engines/colmap/health.h"
+#include "engines/colmap/panorama_support.h"
 #include "engines/colmap/png_focal_image.h"
 #include "engines/health_log.h"
 #include "engines/probe.h"
@@ -240,44 +241,57 @@ TEST_F(Health, TheLogStartsAnewWhenItIsLong) {
 }
 
 TEST_F(Health, DescribesTheBuildItKnows) {
-  const auto write = [&](const char* name, std::string text) {
-    std::filesystem::remove(folder / "colmap" / name);
-    ASSERT_TRUE(platform::write_new_file(folder / "colmap" / name, text));
-  };
-  const std::string commit(kColmapCommit);
-  const std::string info = R"({"sourceCommit":")" + commit +
-                           R"(","colmapVersion":"4.2.1","runtimeRevision":1,"dependencyVersions":[
-                              {"name":"openimageio","version":"3.1.14.0"}]})";
-  write("BUILD-INFO.json", info);
-  write("BUNDLED-COMPONENTS.json",
-        R"({"components":[{"name":"openimageio","version":"3.1.14.0"},
-            {"name":"COLMAP","version":"4.2.1","source":")" +
-            commit + R"("}]})");
+  known_colmap();
   EXPECT_TRUE(check_colmap_build_identity(engines.colmap));
-  const auto first = [&](std::optional<std::vector<std::string>> names) {
-    const auto image = select_first_focal_image(folder / "images", names, engines.colmap);
-    return image ? image->name : "";
+  using Names = std::vector<std::string>;
+  const auto first = [&](ImageNames names) {
+    return select_first_focal_image(folder / "images", names, engines.colmap).value_or("");
   };
-  EXPECT_EQ(first({{"a/b.PNG", "c.jpg"}}), "a/b.PNG");
-  EXPECT_EQ(first({{"c.jpg", "a/b.PNG"}}), "");
-  EXPECT_EQ(first({{"a.png", "../b.png"}}), "");
+  EXPECT_EQ(first(Names{"a/b.PNG", "c.jpg"}), "a/b.PNG");
+  EXPECT_EQ(first(Names{"c.jpg", "a/b.PNG"}), "");
+  EXPECT_EQ(first(Names{"a.png", "../b.png"}), "");
+  for (const auto& [text, expected] : std::initializer_list<std::pair<const char*, const char*>>{
+           {"\n \r\na\\b.png\nc.jpg\n", "a/b.png"}, {"a.png\n b.png\n", ""}, {"/a.png\n", ""}}) {
+    write_colmap_file("list.txt", text);
+    EXPECT_EQ(first(folder / "colmap/list.txt"), expected) << text;
+  }
+  EXPECT_EQ(first(folder / "colmap/missing.txt"), "");
   std::filesystem::create_directories(folder / "images/b");
   for (const char* name : {"c.jpg", "b/1.png"})
     ASSERT_TRUE(platform::write_new_file(folder / "images" / name, ""));
   EXPECT_EQ(first({}), "b/1.png");
 
+  // Asked once, until it is exchanged.
+  EXPECT_TRUE(runs_known_colmap_build(engines.colmap, {}));
+  EXPECT_TRUE(runs_known_colmap_build(engines.colmap, {}));
+  EXPECT_EQ(calls("colmap feature_extractor -h"), 1u);
+  colmap("COLMAP 4.2.10", "");
+  EXPECT_FALSE(runs_known_colmap_build(engines.colmap, {}));
+
   const auto before = colmap_runtime_fingerprint(engines.colmap);
   EXPECT_TRUE(before);
-  for (const auto& [from, to] : {std::pair(":1,", ":1.0,"), std::pair(commit.c_str(), "bd1fcf6")}) {
-    std::string other = info;
-    other.replace(other.find(from), std::string_view(from).size(), to);
-    write("BUILD-INFO.json", other);
+  for (const auto& [from, to] :
+       {std::pair<std::string_view, const char*>(":1,", ":1.0,"), {kColmapCommit, "bd1fcf6"}}) {
+    std::string other = build_info();
+    other.replace(other.find(from), from.size(), to);
+    write_colmap_file("BUILD-INFO.json", other);
     EXPECT_FALSE(check_colmap_build_identity(engines.colmap)) << to;
     EXPECT_EQ(first({}), "");
   }
   EXPECT_NE(colmap_runtime_fingerprint(engines.colmap), before);
-  write("BUILD-INFO.json", info + std::string(65'537 - info.size(), ' '));
+  write_colmap_file("BUILD-INFO.json", build_info() + std::string(65'537, ' '));
   EXPECT_FALSE(check_colmap_build_identity(engines.colmap));
+}
+
+TEST_F(Health, TheUserIsToldWhenColmapKnowsNoPanoramas) {
+  const std::string_view help = "--FeatureExtraction.use_gpu";
+  colmap("COLMAP 4.2.1", help);
+  EXPECT_TRUE(check_panorama_support(engines, {}));
+  colmap("COLMAP 3.9", help, "case \"$*\" in *EQUIRECTANGULAR*) exit 1;; esac");
+  EXPECT_THAT(check_panorama_support(engines, {}).error().text(), HasSubstr("不支持全景相机"));
+  CancelToken cancel;
+  cancel.cancel();
+  EXPECT_TRUE(check_panorama_support(engines, cancel).error().is_cancelled());
 }
 
 TEST(ColmapBanner, NamesAKnownBuild) {

@@ -7,6 +7,7 @@
 #include <ranges>
 
 #include "base/text.h"
+#include "engines/colmap/build.h"
 #include "engines/engine_paths.h"
 #include "platform/temporary_folder.h"
 
@@ -32,6 +33,29 @@ class ScriptedEngines : public testing::Test {
         program, fmt::format("#!/bin/sh\necho \"$(basename $0) $*\" >> {}\n{}\n",
                              (folder / "calls").native(), text)));
     std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+  }
+  // The package of COLMAP says that it is the known build.
+  void describe_known_colmap() {
+    write_colmap_file("BUILD-INFO.json", build_info());
+    write_colmap_file("BUNDLED-COMPONENTS.json",
+                      fmt::format(R"({{"components":[{{"name":"openimageio","version":"3.1.14.0"}},
+                        {{"name":"COLMAP","version":"{}","source":"{}"}}]}})",
+                                  kColmapVersion, kColmapCommit));
+  }
+  // So does the program, which does nothing else.
+  void known_colmap() {
+    describe_known_colmap();
+    script(engines.colmap, fmt::format("echo 'COLMAP {} (Commit {} on 2026-01-01)'", kColmapVersion,
+                                       kColmapCommit.substr(0, 7)));
+  }
+  static std::string build_info() {
+    return fmt::format(R"({{"sourceCommit":"{}","colmapVersion":"{}","runtimeRevision":1,
+                            "dependencyVersions":[{{"name":"openimageio","version":"3.1.14.0"}}]}})",
+                       kColmapCommit, kColmapVersion);
+  }
+  void write_colmap_file(const char* name, std::string_view text) {
+    std::filesystem::remove(folder / "colmap" / name);
+    ASSERT_TRUE(platform::write_new_file(folder / "colmap" / name, text));
   }
   void nvidia_smi(std::string_view text) { script(folder / "path/nvidia-smi", text); }
   // One that lists these cards: "0, Card A, 581.15, 8.9, 24564".

@@ -5,6 +5,8 @@
 #include "base/numbers.h"
 #include "base/sha256.h"
 #include "base/text.h"
+#include "base/threads.h"
+#include "engines/probe.h"
 #include "json/json.h"
 #include "platform/files.h"
 
@@ -95,6 +97,25 @@ std::optional<ColmapRuntimeFingerprint> colmap_runtime_fingerprint(const Path& c
     digest.add_text(*text);
   }
   return ColmapRuntimeFingerprint{*program, status->size, status->modified, digest.hex()};
+}
+
+bool runs_known_colmap_build(const Path& colmap, const CancelToken& cancel) {
+  struct Answer {
+    ColmapRuntimeFingerprint program;
+    bool is_known;
+  };
+  static std::timed_mutex mutex;
+  static std::optional<Answer> last;
+
+  const auto program = colmap_runtime_fingerprint(colmap);
+  const auto turn = lock_unless_cancelled(mutex, cancel);
+  if (!program || !turn) return false;
+  if (last && last->program == *program) return last->is_known;
+  const auto help =
+      run_probe({.executable = colmap, .arguments = {"feature_extractor", "-h"}}, cancel);
+  if (!help || !help->success() || colmap_runtime_fingerprint(colmap) != program) return false;
+  last = Answer{*program, check_colmap_version_banner(help->both_streams())};
+  return last->is_known;
 }
 
 }  // namespace torvane::engines

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string_view>
 
+#include "base/cancel_token.h"
 #include "base/paths.h"
 #include "base/time.h"
 
@@ -29,5 +30,8 @@ struct ColmapRuntimeFingerprint {
   bool operator==(const ColmapRuntimeFingerprint&) const = default;
 };
 std::optional<ColmapRuntimeFingerprint> colmap_runtime_fingerprint(const Path& colmap);
+
+// The program itself says that it is the known build. It is asked once, until someone exchanges it.
+bool runs_known_colmap_build(const Path& colmap, const CancelToken& cancel);
 
 }  // namespace torvane::engines

@@ -11,7 +11,7 @@ namespace {
 
 // No help text names the cameras. But with an unknown one COLMAP doesn't even look into a folder
 // without pictures.
-Result<bool> accepts_camera(const Path& colmap, const std::string& option_group, const Path& folder,
+Result<bool> accepts_camera(const Path& colmap, const std::string& options, const Path& folder,
                             const CancelToken& cancel) {
   const Path pictures = folder / "pictures";
   TRY(platform::create_folders(pictures));
@@ -19,7 +19,7 @@ Result<bool> accepts_camera(const Path& colmap, const std::string& option_group,
       {.executable = colmap,
        .arguments = {"feature_extractor", "--database_path", folder / "database.db", "--image_path",
                      pictures, "--ImageReader.camera_model", "EQUIRECTANGULAR",
-                     "--ImageReader.camera_params", "64,32", option_group + ".use_gpu", "0"}},
+                     "--ImageReader.camera_params", "64,32", options + ".use_gpu", "0"}},
       cancel));
   return output.success();
 }
@@ -27,12 +27,11 @@ Result<bool> accepts_camera(const Path& colmap, const std::string& option_group,
 }  // namespace
 
 Result<> check_panorama_support(const EnginePaths& engines, const CancelToken& cancel) {
-  const std::string option_group =
-      extraction_options(TRY(colmap_cli_family(engines.colmap, cancel)));
+  const std::string options = extraction_options(TRY(colmap_cli_family(engines.colmap, cancel)));
   std::error_code error;
   const Path folder = std::filesystem::temp_directory_path(error) /
                       ("torvane-panorama-" + platform::random_uuid().text());
-  const auto accepted = accepts_camera(engines.colmap, option_group, folder, cancel);
+  const auto accepted = accepts_camera(engines.colmap, options, folder, cancel);
   (void)platform::remove_tree(folder);
   if (TRY(accepted)) return {};
   return fail(

@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "engines/colmap/build.h"
+#include "platform/files.h"
 
 namespace torvane::engines {
 namespace {
@@ -18,20 +19,34 @@ std::vector<std::string> files_below(const Path& folder) {
   return names;
 }
 
+std::vector<std::string> listed_in(const Path& file) {
+  const std::string text = platform::read_file(file).value_or("");
+  std::vector<std::string> names;
+  for (const std::string_view line : lines(text))
+    if (!trim(line).empty()) names.emplace_back(line);
+  return names;
+}
+
+std::vector<std::string> names_of(const Path& folder, const ImageNames& names) {
+  if (const auto* given = std::get_if<std::vector<std::string>>(&names)) return *given;
+  if (const auto* list = std::get_if<Path>(&names)) return listed_in(*list);
+  return files_below(folder);
+}
+
 }  // namespace
 
-std::optional<FocalImage> select_first_focal_image(
-    const Path& folder, const std::optional<std::vector<std::string>>& names, const Path& colmap) {
-  std::vector<std::string> images = names ? *names : files_below(folder);
+std::optional<std::string> select_first_focal_image(const Path& folder, const ImageNames& names,
+                                                    const Path& colmap) {
+  std::vector<std::string> images = names_of(folder, names);
   for (std::string& name : images) std::ranges::replace(name, '\\', '/');
   const bool sound = std::ranges::all_of(images, [](const std::string& name) {
     return trim(name) == name && is_plain_relative(name);
   });
   if (images.empty() || !sound) return std::nullopt;
-  const std::string& first = images.front();
+  std::string& first = images.front();
   if (!lower_ascii(first).ends_with("png") || !check_colmap_build_identity(colmap))
     return std::nullopt;
-  return FocalImage{first, folder / first};
+  return first;
 }
 
 }  // namespace torvane::engines

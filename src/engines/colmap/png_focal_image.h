@@ -4,21 +4,20 @@
 
 #include <optional>
 #include <string>
+#include <variant>
 #include <vector>
 
 #include "base/paths.h"
 
 namespace torvane::engines {
 
-struct FocalImage {
-  std::string name;  // as COLMAP knows it: relative to the folder
-  Path path;
-};
+// All files below the folder, ordered by bytes, or only some: by their names, or by a file with a
+// name in each line.
+using ImageNames = std::variant<std::monostate, std::vector<std::string>, Path>;
 
-// The first picture of the set, if it is a PNG file and COLMAP is the known build. Without names
-// the set is all files below the folder, ordered by bytes. A name that could lead elsewhere makes
-// the whole set unusable.
-std::optional<FocalImage> select_first_focal_image(
-    const Path& folder, const std::optional<std::vector<std::string>>& names, const Path& colmap);
+// The name of the first picture, if it is a PNG file and COLMAP is the known build. A name that
+// could lead elsewhere makes the whole set unusable.
+std::optional<std::string> select_first_focal_image(const Path& folder, const ImageNames& names,
+                                                    const Path& colmap);
 
 }  // namespace torvane::engines

@@ -9,8 +9,8 @@ namespace {
 
 constexpr uint32_t kLeastPanoramaWidth = 64;
 
-std::unexpected<Error> refuse(std::string reason) {
-  return fail(Error::of(Error::Kind::kInvalidVideo, std::move(reason)));
+Error unusable(std::string reason) {
+  return Error::of(Error::Kind::kInvalidVideo, std::move(reason));
 }
 
 bool is_two_to_one(const ImageProjectionInfo& image) {
@@ -52,17 +52,21 @@ ImageSequenceInfo summary(const std::vector<ImageProjectionInfo>& images) {
 
 }  // namespace
 
+Error different_size_error(const ImageProjectionInfo& photo, PictureSize expected) {
+  const auto [width, height] = photo.stored_size;
+  return unusable(fmt::format("图片序列分辨率不一致：{} 为 {}×{}，预期 {}×{}", shown(photo.path),
+                              width, height, expected.width, expected.height));
+}
+
 Result<ImageSequence> inspect_image_sequence(const std::vector<Path>& paths, SequenceSizes sizes,
                                              const CancelToken& cancel) {
-  if (paths.size() < 2) return refuse("图片序列文件夹中至少需要 2 张 JPG、JPEG 或 PNG 图片");
+  if (paths.size() < 2)
+    return fail(unusable("图片序列文件夹中至少需要 2 张 JPG、JPEG 或 PNG 图片"));
   std::vector<ImageProjectionInfo> images = TRY(scan_image_headers_parallel(paths, cancel));
   if (sizes == SequenceSizes::kSame) {
     const PictureSize expected = images.front().stored_size;
     for (const ImageProjectionInfo& image : images)
-      if (const PictureSize size = image.stored_size; size != expected)
-        return refuse(fmt::format("图片序列分辨率不一致：{} 为 {}×{}，预期 {}×{}",
-                                  shown(image.path), size.width, size.height, expected.width,
-                                  expected.height));
+      if (image.stored_size != expected) return fail(different_size_error(image, expected));
   }
   const ImageSequenceInfo info = summary(images);
   ProjectionDetection projection = detect_projection(images);

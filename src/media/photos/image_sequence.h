@@ -18,6 +18,9 @@ enum class SequenceSizes {
   kAny,
 };
 
+// For a photo that can't be of the same camera as others of the expected size.
+Error different_size_error(const ImageProjectionInfo& photo, PictureSize expected);
+
 // Reads the headers only. Fewer than two images are refused.
 Result<ImageSequence> inspect_image_sequence(const std::vector<Path>& images, SequenceSizes sizes,
                                              const CancelToken& cancel = {});

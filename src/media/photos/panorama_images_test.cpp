@@ -27,6 +27,7 @@ TEST(PanoramaSizes, GoByTheTier) {
                                    {1998, Quality::kFast, false, 1996, 998, 499},
                                    {8190, Quality::kHigh, false, 4096, 2048, 1024},
                                    {8190, Quality::kHigh, true, 8190, 4095, 2047},
+                                   {1000, Quality::kFast, true, 1000, 500, 250},
                                    {6000, Quality::kFast, true, 2048, 1024, 512}}) {
     const PanoramaCheckpoint plan = plan_panorama_sizes(c.width, c.tier, c.full);
     EXPECT_EQ(plan.sfm_width, c.sfm_width);

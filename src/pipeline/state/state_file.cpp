@@ -42,4 +42,16 @@ JSON_RECORD(PipelineStateFile, optional("gpuSelection", &PipelineStateFile::gpu_
             required("brushComplete", &PipelineStateFile::brush_complete),
             nullable("reshoot", &PipelineStateFile::reshoot));
 
+void restart_from_features(PipelineStateFile& state) {
+  state.stage = PipelineStage::kExtractingFeatures;
+  state.features_complete = state.matching_complete = false;
+  state.reconstruction_complete = state.brush_complete = false;
+  state.validated_output.reset();
+  state.artifact_manifests.entries.clear();
+  if (!state.inputs) return;
+  state.inputs->unused.clear();
+  state.inputs->source_adoption.clear();
+  state.inputs->reference_image.reset();
+}
+
 }  // namespace torvane::pipeline

@@ -61,4 +61,7 @@ struct PipelineStateFile {
   static const json::Type& json();
 };
 
+// Forgets the features and all that was made from them. The prepared pictures stay.
+void restart_from_features(PipelineStateFile& state);
+
 }  // namespace torvane::pipeline

@@ -6,8 +6,10 @@
 #include "json/json.h"
 #include "media/image_listing.h"
 #include "media/photos/panorama_records.h"
+#include "media/photos/png_focal_length.h"
 #include "media/working_files.h"
 #include "platform/files.h"
+#include "reconstruction/colmap/camera.h"
 #include "reconstruction/colmap/database.h"
 #include "reconstruction/mapping/database_step.h"
 #include "reconstruction/mapping/feature_database.h"
@@ -85,6 +87,23 @@ Result<> run_colmap_feature_extractor(FeatureExtraction extraction, const engine
   if (!complete && !complete.error().is_cancelled())
     engines::append_colmap_explanation(step, complete.error().text());
   return complete;
+}
+
+Result<> extract_features_with_focal_length(FeatureExtraction extraction,
+                                            const media::WorkingImages& images,
+                                            const engines::EngineStep& step,
+                                            process::RunContext& run) {
+  if (!extraction.camera_params && !extraction.panorama && !extraction.existing_camera) {
+    engines::ImageNames names;
+    if (extraction.image_list) names = *extraction.image_list;
+    const auto focal =
+        media::find_focal_length_for_colmap(step.engines.colmap, images, names, run.cancel);
+    if (focal) {
+      extraction.camera_model = "SIMPLE_RADIAL";
+      extraction.camera_params = format_camera_params_csv(focal->checkpoint.camera_params);
+    }
+  }
+  return run_colmap_feature_extractor(std::move(extraction), step, run);
 }
 
 }  // namespace torvane::reconstruction

@@ -2,6 +2,7 @@
 
 #include "base/sha256.h"
 #include "engines/pipeline_error.h"
+#include "media/pictures/picture_fixtures.h"
 #include "reconstruction/mapping/features.h"
 #include "reconstruction/mapping/retrieval.h"
 #include "reconstruction/mapping/scripted_colmap.h"
@@ -113,6 +114,32 @@ TEST_F(FeaturesAndMatches, PanoramasHaveACameraOfTheirOwn) {
   write("work/panorama-camera.json", camera + "x");
   EXPECT_EQ(extract(extraction).error().kind(), Error::Kind::kUnparsableOutput);
   EXPECT_THAT(command_lines(), ElementsAre());
+}
+
+TEST_F(FeaturesAndMatches, ColmapIsToldTheFocalLengthOfPngFiles) {
+  describe_known_colmap();
+  const media::WorkingImages images{
+      .frames = folder / "frames", .colmap_images = folder / "pictures", .masks = folder / "masks"};
+  const std::string photo = media::fixtures::png(
+      {.width = 40, .height = 30},
+      media::fixtures::xmp_chunk(media::fixtures::xmp(
+          "exif:FocalLength='4' exif:FocalPlaneXResolution='2540/2' exif:PixelXDimension='40' "
+          "exif:PixelYDimension='30' exif:FocalPlaneResolutionUnit='2'")));
+  write("frames/1.png", photo);
+  write("pictures/1.png", photo);
+  write("list.txt", "1.png");
+  // COLMAP finds no features here, but its command line is what counts.
+  const auto line = [&](std::optional<std::string> camera_params) {
+    FeatureExtraction extraction = pictures;
+    extraction.image_list = folder / "list.txt";
+    extraction.camera_params = std::move(camera_params);
+    EXPECT_FALSE(extract_features_with_focal_length(extraction, images, step, run));
+    return command_lines().at(0);
+  };
+  EXPECT_THAT(line({}), HasSubstr("--ImageReader.camera_params 200,20,15,0"));
+  EXPECT_THAT(line("1,2,3,4"), HasSubstr("--ImageReader.camera_params 1,2,3,4"));
+  write("pictures/1.png", photo + "x");
+  EXPECT_THAT(line({}), testing::Not(HasSubstr("--ImageReader.camera_params")));
 }
 
 TEST_F(FeaturesAndMatches, PicturesThatColmapPassedOverAreNoticed) {

@@ -82,6 +82,7 @@ run=$(cat {}/run); echo $((run + 1)) > {}/run
   }
 
   void write(const Path& name, std::string_view text) {
+    EXPECT_TRUE(platform::create_folders((folder / name).parent_path()));
     EXPECT_TRUE(platform::remove_file(folder / name));
     EXPECT_TRUE(platform::write_new_file(folder / name, text));
   }

@@ -1,0 +1,34 @@
+#include "pipeline/stages/source_cameras.h"
+
+namespace torvane::pipeline {
+namespace {
+
+bool is_said_to_share_the_camera(const InputCheckpoint& inputs, const SourceCheckpoint& source) {
+  const auto* materials = std::get_if<MaterialInputs>(&inputs.request.value);
+  return materials && std::ranges::any_of(materials->items, [&](const MaterialInput& material) {
+           return material.id == source.id && material.camera_relation == CameraRelation::kSame;
+         });
+}
+
+}  // namespace
+
+Result<SourceCameras> find_source_cameras(const InputCheckpoint& inputs,
+                                          const SourceCheckpoint& source,
+                                          const project::ProjectPaths& paths,
+                                          const CancelToken& cancel) {
+  if (source.id == kSourceProjectId) return SourceCameras();
+  const Path& pictures = paths.colmap_frames_dir;
+  const bool is_panorama = source.projection == VideoProjection::kEquirectangular;
+  const bool is_turned = source.video && source.video->rotation % 360 != 0;
+  if (!is_panorama && !is_turned && is_said_to_share_the_camera(inputs, source)) {
+    const auto camera = TRY(reconstruction::find_reusable_camera(
+        paths.colmap_dir / "base-model", paths.colmap_dir / "base-database.db", pictures,
+        source.names, cancel));
+    if (camera) return SourceCameras{.groups = {source.names}, .reused_camera = camera};
+  }
+  if (is_panorama || source.video) return SourceCameras{.groups = {source.names}};
+  return SourceCameras{.groups = TRY(reconstruction::group_photos_by_camera(
+                           pictures, source.names, inputs.camera_grouping_policy_version, cancel))};
+}
+
+}  // namespace torvane::pipeline
