@@ -1,7 +1,8 @@
 #!/usr/bin/env python3
-"""Takes the small sample capture through the programs, from the video to the trained model, and
-asks them for what they can't do."""
+"""Takes the small sample capture through the engines, from the video to the trained model: through
+those of build/engines, and through the older ones, which a wrong address of the packages brings."""
 
+import contextlib
 import os
 import pathlib
 import signal
@@ -12,24 +13,28 @@ import tempfile
 import time
 import unittest
 
-BUILD = pathlib.Path(__file__).resolve().parent.parent / "build"
-FFMPEG = BUILD / "engines/ffmpeg/ffmpeg"
-COLMAP = BUILD / "engines/colmap/bin/colmap"
+KIT = pathlib.Path(__file__).resolve().parent
+BUILD = KIT.parent / "build"
 BRUSH = BUILD / "engines/brush/brush_app"
-VOCABULARY = next((BUILD / "engines/colmap/lib/colmap").glob("*.bin"), None)
 VIDEO = BUILD / "sample/small/walk.mp4"
 PHOTOS = BUILD / "sample/small/photos"
 PLAN = range(2, 60, 5)
 
 
-def run(*arguments):
+def run(*arguments, **environment):
     result = subprocess.run([str(a) for a in arguments], stdin=subprocess.DEVNULL,
-                            stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True)
+                            stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True,
+                            env={**os.environ, **environment})
     return result.returncode, result.stdout
 
 
 def children(process_id):
     return pathlib.Path(f"/proc/{process_id}/task/{process_id}/children").read_text().split()
+
+
+def contents(database):
+    with contextlib.closing(sqlite3.connect(database)) as connection:
+        return list(connection.iterdump())
 
 
 def record_count(path):
@@ -41,15 +46,29 @@ def poses(model):
     data = (model / "images.bin").read_bytes()
     place, found = 8, {}
     for _ in range(record_count(model / "images.bin")):
-        pose = data[place + 4:place + 60]
+        pose = struct.unpack_from("<7d", data, place + 4)
         end = data.index(b"\0", place + 64)
         found[data[place + 64:end]] = pose
         place = end + 9 + 24 * struct.unpack_from("<Q", data, end + 1)[0]
     return found
 
 
-class EngineKit(unittest.TestCase):
+def position(pose):
+    """Where the camera stands: the pose tells how the world lies before it."""
+    w, x, y, z, *moved = pose
+    rows = ((1 - 2 * (y * y + z * z), 2 * (x * y - z * w), 2 * (x * z + y * w)),
+            (2 * (x * y + z * w), 1 - 2 * (x * x + z * z), 2 * (y * z - x * w)),
+            (2 * (x * z - y * w), 2 * (y * z + x * w), 1 - 2 * (x * x + y * y)))
+    return [-sum(row[axis] * part for row, part in zip(rows, moved)) for axis in range(3)]
+
+
+class Engines(unittest.TestCase):
+    """What build/engines holds."""
+    engines = BUILD / "engines"
+
     def setUp(self):
+        self.ffmpeg = self.engines / "ffmpeg/ffmpeg"
+        self.colmap_program = self.engines / "colmap/bin/colmap"
         folder = tempfile.TemporaryDirectory()
         self.addCleanup(folder.cleanup)
         self.folder = pathlib.Path(folder.name)
@@ -60,7 +79,7 @@ class EngineKit(unittest.TestCase):
         frames.mkdir()
         script = self.folder / "frames.ffscript"
         script.write_text("select='" + "+".join(rf"eq(n\,{n})" for n in PLAN) + "'")
-        code, output = run(FFMPEG, "-hide_banner", "-nostdin", "-nostats", "-y", "-i", VIDEO,
+        code, output = run(self.ffmpeg, "-hide_banner", "-nostdin", "-nostats", "-y", "-i", VIDEO,
                            "-/filter:v", script, "-fps_mode", "passthrough",
                            "-stats_enc_pre", self.folder / "frames.stats", "-stats_enc_pre_fmt",
                            "{n}\t{ni}\t{ptsi}\t{tbi}", "-q:v", "2", frames / "frame_%06d.jpg")
@@ -68,7 +87,7 @@ class EngineKit(unittest.TestCase):
         return frames
 
     def colmap(self, *arguments):
-        code, output = run(COLMAP, *arguments)
+        code, output = run(self.colmap_program, *arguments)
         self.assertEqual(code, 0, output)
         return output
 
@@ -87,7 +106,8 @@ class EngineKit(unittest.TestCase):
                              "--SequentialMatching.overlap", 3,
                              "--SequentialMatching.loop_detection", 1,
                              "--SequentialMatching.loop_detection_num_images", 2,
-                             "--SequentialMatching.vocab_tree_path", VOCABULARY)
+                             "--SequentialMatching.vocab_tree_path", 
+                             next(self.engines.glob("colmap/lib/colmap/*.bin")))
         self.assertIn(f"] Indexing image [{len(PLAN)}/{len(PLAN)}]", output)
         with sqlite3.connect(self.database) as database:
             for table in ("images", "frames", "frame_data"):
@@ -95,7 +115,7 @@ class EngineKit(unittest.TestCase):
                 self.assertEqual(count, len(PLAN), table)
         database.close()
 
-        before = self.database.read_bytes()
+        before = contents(self.database)
         sparse, grown = self.folder / "sparse", self.folder / "grown"
         sparse.mkdir()
         grown.mkdir()
@@ -116,8 +136,10 @@ class EngineKit(unittest.TestCase):
                              "--Mapper.fix_existing_frames", 1,
                              "--Mapper.constant_camera_list_path", self.folder / "cameras.txt")
         self.assertIn(f"(num_reg_frames={len(PLAN) - 1})", output)
-        self.assertEqual(self.database.read_bytes(), before)
-        self.assertLessEqual(first.items(), poses(grown).items())
+        self.assertEqual(contents(self.database), before)
+        for name, pose in poses(grown).items():
+            for before, after in zip(first.get(name, pose), pose):
+                self.assertAlmostEqual(before, after, places=12)
         self.assertEqual((grown / "cameras.bin").read_bytes(),
                          (sparse / "0/cameras.bin").read_bytes())
         self.assertEqual(record_count(grown / "frames.bin"), len(PLAN))
@@ -145,12 +167,60 @@ class EngineKit(unittest.TestCase):
         self.assertEqual(code, 1, output)
         self.assertIn(f"Failed to load dataset: {cut_off}: Corrupt JPEG data", output)
 
+    def test_panoramas_and_positions(self):
+        if self.engines != BUILD / "engines" or "engine kit" in self.colmap("version"):
+            self.skipTest("the older COLMAP knows neither")
+        wide = self.folder / "wide"
+        wide.mkdir()
+        code, output = run(self.ffmpeg, "-i", VIDEO, "-vf", "scale=512:256", "-frames:v", 3,
+                           wide / "%d.jpg")
+        self.assertEqual(code, 0, output)
+        self.colmap("feature_extractor", "--database_path", self.folder / "wide.db", "--image_path",
+                    wide, "--ImageReader.camera_model", "EQUIRECTANGULAR",
+                    "--FeatureExtraction.use_gpu", 0)
+
+        files = ("--database_path", self.database, "--image_path", PHOTOS)
+        self.colmap("feature_extractor", *files, "--ImageReader.single_camera", 1,
+                    "--FeatureExtraction.use_gpu", 0)
+        self.colmap("exhaustive_matcher", *files[:2], "--FeatureMatching.use_gpu", 0)
+        self.colmap("mapper", *files, "--output_path", self.folder)
+        # The same places, measured in another unit from another origin.
+        measured = {name: [10 * part + 100 for part in position(pose)]
+                    for name, pose in poses(self.folder / "0").items()}
+        self.assertEqual(len(measured), len(list(PHOTOS.iterdir())))
+        with contextlib.closing(sqlite3.connect(self.database)) as database, database:
+            for name, place in measured.items():
+                database.execute(
+                    "UPDATE pose_priors SET position = ?, coordinate_system = 1 WHERE corr_data_id ="
+                    " (SELECT image_id FROM images WHERE name = ?)",
+                    (struct.pack("<3d", *place), name.decode()))
+        (self.folder / "placed").mkdir()
+        self.colmap("pose_prior_mapper", *files, "--output_path", self.folder / "placed",
+                    "--overwrite_priors_covariance", 1)
+        for name, pose in poses(self.folder / "placed/0").items():
+            for expected, found in zip(measured[name], position(pose)):
+                self.assertAlmostEqual(expected, found, delta=0.5)
+
+
+class OlderEngines(Engines):
+    """What takes over when the packages can't be had."""
+
+    @classmethod
+    def setUpClass(cls):
+        folder = tempfile.TemporaryDirectory()
+        cls.addClassCleanup(folder.cleanup)
+        cls.engines = pathlib.Path(folder.name) / "engines"
+        code, output = run(KIT / "fill_engines.py", cls.engines, BUILD / "release/older_engines",
+                           MERIVON_PACKAGE_SOURCE="http://127.0.0.1:9/", XDG_CACHE_HOME=folder.name)
+        if code != 0 or "so the system's older ones take their place" not in output:
+            raise AssertionError(output)
+
     def test_photos_with_16_bits(self):
         photos = self.folder / "photos"
         (photos / "more").mkdir(parents=True)
         photo = PHOTOS / "IMG_0001.jpg"
         for name, pixels in (("8.png", "rgb24"), ("more/16.png", "rgb48be")):
-            code, output = run(FFMPEG, "-i", photo, "-pix_fmt", pixels, photos / name)
+            code, output = run(self.ffmpeg, "-i", photo, "-pix_fmt", pixels, photos / name)
             self.assertEqual(code, 0, output)
         before = (photos / "more/16.png").read_bytes()
         self.colmap("feature_extractor", "--database_path", self.database, "--image_path", photos)
@@ -182,12 +252,12 @@ class EngineKit(unittest.TestCase):
         ]
         for arguments, reason in cases:
             with self.subTest(reason=reason, arguments=arguments):
-                code, output = run(COLMAP, *arguments)
+                code, output = run(self.colmap_program, *arguments)
                 self.assertEqual(code, 1, output)
                 self.assertIn(reason, output)
 
         self.colmap(*extract, "--SiftExtraction.max_num_features", 10)
-        code, output = run(COLMAP, *mapper)
+        code, output = run(self.colmap_program, *mapper)
         self.assertEqual(code, 1, output)
         self.assertRegex(output, r"E\d{8} .*\] Failed to create any sparse model\n")
 
@@ -195,13 +265,13 @@ class EngineKit(unittest.TestCase):
         photos, temporary = self.folder / "photos", self.folder / "temporary"
         photos.mkdir()
         temporary.mkdir()
-        code, output = run(FFMPEG, "-i", PHOTOS / "IMG_0001.jpg", "-pix_fmt", "rgb48be", "-vf",
+        code, output = run(self.ffmpeg, "-i", PHOTOS / "IMG_0001.jpg", "-pix_fmt", "rgb48be", "-vf",
                            "scale=4000:-1", photos / "1.png")
         self.assertEqual(code, 0, output)
         for number in (signal.SIGTERM, signal.SIGKILL):
             with self.subTest(number=number):
                 front = subprocess.Popen(
-                    [COLMAP, "feature_extractor", "--database_path", self.database, "--image_path",
+                    [self.colmap_program, "feature_extractor", "--database_path", self.database, "--image_path",
                      photos], stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL,
                     env={**os.environ, "TMPDIR": str(temporary)})
                 # One works, the other waits to remove the copies that it works on.

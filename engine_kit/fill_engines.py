@@ -52,8 +52,9 @@ def run(*command, seconds, **options):
     except subprocess.TimeoutExpired:
         raise Unusable(f"{pathlib.Path(command[0]).name} took too long") from None
     if result.returncode != 0:
-        lines = result.stdout.strip().splitlines() or [f"status {result.returncode}"]
-        raise Unusable(f"{pathlib.Path(command[0]).name}: {lines[-1].strip()}")
+        text = re.sub(r"\x1b\[[\d;]*m", "", result.stdout).strip()  # colours
+        reason = text.splitlines()[-1] if text else f"status {result.returncode}"
+        raise Unusable(f"{pathlib.Path(command[0]).name}: {reason.rstrip('.')}")
     return result.stdout
 
 

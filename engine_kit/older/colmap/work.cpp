@@ -46,7 +46,8 @@ bool is_vocabulary_of_3_8(const Path& path) {
   return file && dimensions == 128 && words > 0 && words < size / dimensions;
 }
 
-Result<> check_vocabulary(const Options& options) {
+Result<> check_vocabulary(const Command& command, const Options& options) {
+  if (command.name == "vocab_tree_builder") return {};  // it makes one
   if (value(options, "SequentialMatching.loop_detection") == "0") return {};
   for (const char* name : {"SequentialMatching.vocab_tree_path",
                            "VocabTreeMatching.vocab_tree_path", "vocab_tree_path"})
@@ -96,7 +97,7 @@ Result<> complete_models(const Options& options) {
 
 Result<int> do_command(const Command& command, Options options) {
   TRY(hold_listed_cameras(options));
-  TRY(check_vocabulary(options));
+  TRY(check_vocabulary(command, options));
   // It tells of each block, and without a graphics card one of 50 images takes minutes.
   if (command.name == "exhaustive_matcher")
     options.try_emplace("ExhaustiveMatching.block_size", "10");
