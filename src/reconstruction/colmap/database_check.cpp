@@ -3,6 +3,7 @@
 #include <cmath>
 #include <unordered_map>
 
+#include "base/sqlite_retry.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/validated_model.h"
 #include "reconstruction/colmap/validation_error.h"
