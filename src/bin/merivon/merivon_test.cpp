@@ -240,7 +240,8 @@ TEST_F(Merivon, AFailedPreparationLeavesNothing) {
 }
 
 TEST_F(Merivon, ExtractsFrames) {
-  make_video("a.mp4", 3, {"-metadata:s:v", "rotate=90"});
+  make_video("a.mp4", 3);
+  media::fixtures::turn_video(folder / "a.mp4");
   const Outcome outcome = merivon({"extract", "a.mp4", "frames", "--quality", "fast"});
   EXPECT_EQ(outcome.output, "extracted 60 frames to frames\n") << outcome.errors;
   EXPECT_EQ(outcome.errors, "");

@@ -161,4 +161,19 @@ inline std::string png(PictureSize size, std::string_view chunks = {}, char shad
   return png(size, 8, 2, std::string(size_t{size.width} * 3, shade), chunks);
 }
 
+// ---- MP4
+
+// The video becomes one of a phone that was held upright: its first track is shown turned
+// clockwise.
+inline void turn_video(const Path& video) {
+  const std::string zero = big_endian(0, 4), one = big_endian(0x10000, 4),
+                    last = big_endian(0x40000000, 4), minus_one = big_endian(0xffff0000, 4);
+  const std::string level = one + zero + zero + zero + one + zero + zero + zero + last;
+  std::string file = platform::read_file(video).value();
+  file.replace(file.find(level, file.find("tkhd")), level.size(),
+               zero + one + zero + minus_one + zero + zero + zero + zero + last);
+  (void)platform::remove_file(video);
+  (void)platform::write_new_file(video, file);
+}
+
 }  // namespace torvane::media::fixtures

@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "engines/ffprobe.h"
 #include "json/json.h"
+#include "media/pictures/picture_fixtures.h"
 #include "media/source_images.h"
 #include "media/video/ffmpeg_arguments.h"
 #include "media/video/frame_map.h"
@@ -171,7 +172,7 @@ class VideoFrames : public testing::Test {
 TEST_F(VideoFrames, AreTheFramesTheySayTheyAre) {
   const std::vector<std::vector<std::string>> forms = {
       {"-c:v", "libx264", "-bf", "3", "-pix_fmt", "yuv420p"},
-      {"-c:v", "libx264", "-pix_fmt", "yuv420p", "-vsync", "vfr"}};
+      {"-c:v", "libx264", "-pix_fmt", "yuv420p", "-fps_mode", "vfr"}};
   const std::vector<std::string> filters = {"", ",select='not(eq(mod(n\\,7)\\,3))'"};
   for (size_t i = 0; i < forms.size(); ++i) {
     ASSERT_TRUE(platform::remove_tree(work));
@@ -201,10 +202,8 @@ TEST_F(VideoFrames, AreTheFramesTheySayTheyAre) {
 }
 
 TEST_F(VideoFrames, StandUprightWhereThePhoneDid) {
-  const Path level = make_video("level.mp4", {"-c:v", "libx264", "-pix_fmt", "yuv420p"});
-  const Path video = folder / "upright.mp4";
-  ffmpeg({"-v", "error", "-i", level.native(), "-c", "copy", "-metadata:s:v", "rotate=90",
-          video.native()});
+  const Path video = make_video("upright.mp4", {"-c:v", "libx264", "-pix_fmt", "yuv420p"});
+  fixtures::turn_video(video);
   const auto extracted = extract_frames(engines, extraction(video), plan_of({7}), run);
   ASSERT_TRUE(extracted) << extracted.error().text();
   EXPECT_EQ(extracted->size, (PictureSize{48, 160}));
