@@ -1,8 +1,13 @@
 #include "pipeline/dispatch.h"
 
+#include "pipeline/artifacts/stage_reuse.h"
 #include "pipeline/generation.h"
+#include "pipeline/recovery/retry_archive.h"
+#include "pipeline/recovery/working_database.h"
 #include "pipeline/stages/publication.h"
+#include "pipeline/stages/stages.h"
 #include "pipeline/state/run_documents.h"
+#include "platform/random.h"
 #include "project/project_documents.h"
 
 namespace torvane::pipeline {
@@ -40,6 +45,36 @@ Error record_failure(Run& run, uint64_t duration_ms, Error error) {
   return error;
 }
 
+// A model that is whole and was never published. It may belong to another tier than the project has
+// now: then nobody can say which one is meant.
+Result<bool> publish_finished_training(Run& run) {
+  const auto candidate = TRY(find_reusable_trainer_candidate(run.paths, run.state, run.cancel()));
+  if (!candidate) return false;
+  if (run.project.quality != run.state.preset) return fail("项目档位与检查点不一致，无法安全继续");
+  run.candidate = *candidate;
+  TRY(publish(run));
+  return true;
+}
+
+// Moves away what an earlier run has given up.
+Result<> clear_discarded_work(Run& run, PreparationLog& log) {
+  TRY(apply_pending_database_recovery(run, log));
+  return archive_retry_caches(run, log);
+}
+
+// What earlier runs have left half done. True when that gives this run its result.
+Result<bool> finish_earlier_work(Run& run) {
+  if (TRY(recover_publication(run)) || TRY(publish_finished_training(run))) return true;
+  run.report(PipelineStage::kCreated, "正在检查可复用结果");
+  PreparationLog log(run);
+  TRY(clear_discarded_work(run, log));
+  TRY(recover_working_database(run, log));
+  if (TRY(validate_generation_artifacts(run.paths, run.state, run.attempt_id, run.cancel())))
+    TRY(save_pipeline_state(run.paths, run.state));
+  TRY(clear_discarded_work(run, log));
+  return false;
+}
+
 }  // namespace
 
 Result<PipelineResult> dispatch_generation_run(const RunRequest& request,
@@ -52,8 +87,9 @@ Result<PipelineResult> dispatch_generation_run(const RunRequest& request,
           .engines = request.engines,
           .paths = request.paths,
           .project = std::move(project),
-          .state = std::move(state)};
-  if (TRY(recover_publication(run))) return *run.result;
+          .state = std::move(state),
+          .attempt_id = request.run_id.value_or(platform::random_uuid()).text()};
+  if (TRY(finish_earlier_work(run))) return *run.result;
 
   const uint64_t earlier_ms = run.project.duration_ms.value_or(0);
   TRY(mark_running(run));

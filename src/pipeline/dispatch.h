@@ -11,6 +11,7 @@ namespace torvane::pipeline {
 struct RunRequest {
   project::ProjectPaths paths;
   engines::EnginePaths engines;
+  std::optional<Uuid> run_id;  // of the task that runs
 };
 
 // On the calling thread, which works under the run's configuration. A first run, a continued one

@@ -22,7 +22,6 @@ constexpr Stage kRoad[] = {
     {PipelineStage::kValidatingReconstruction, accept_reconstruction},
     {PipelineStage::kTrainingSplats, prepare_training_dataset},
     {PipelineStage::kTrainingSplats, train},
-    {PipelineStage::kExporting, publish},
 };
 
 }  // namespace
@@ -36,7 +35,8 @@ Result<> run_generation(Run& run) {
     if (stage.finished) run.state.*stage.finished = true;
     TRY(save_checkpoint(run));
   }
-  return {};
+  // Saves by itself: what comes after it could only make a finished run fail.
+  return publish(run);
 }
 
 }  // namespace torvane::pipeline

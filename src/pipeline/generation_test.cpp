@@ -1,6 +1,6 @@
 // The road from captures to the model, with the engines of this machine and a small capture.
-#include "pipeline/inputs/input_paths.h"
 #include "pipeline/dispatch.h"
+#include "pipeline/inputs/input_paths.h"
 #include "pipeline/run/test_project.h"
 #include "reconstruction/splats/identity.h"
 

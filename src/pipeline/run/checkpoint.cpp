@@ -4,6 +4,13 @@
 
 namespace torvane::pipeline {
 
-Result<> save_checkpoint(Run& run) { return save_pipeline_state(run.paths, run.state); }
+Result<> save_checkpoint(Run& run) {
+  auto manifests = run.manifests.capture(run.paths, run.state, run.attempt_id, run.cancel());
+  if (!manifests)
+    return fail(manifests.error().with_io_context(
+        "artifact_operation=validate_and_capture\npath_role=work_artifacts"));
+  run.state.artifact_manifests = {.version = 2, .entries = *std::move(manifests)};
+  return save_pipeline_state(run.paths, run.state);
+}
 
 }  // namespace torvane::pipeline

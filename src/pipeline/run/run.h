@@ -3,6 +3,7 @@
 
 #include "engines/engine_step.h"
 #include "engines/gpu_selection.h"
+#include "pipeline/artifacts/manifest_capture.h"
 #include "pipeline/run/pipeline_result.h"
 #include "pipeline/state/state_file.h"
 #include "process/run_context.h"
@@ -21,6 +22,8 @@ struct Run {
   PipelineStateFile state;                    // with inputs: a run without them never gets this far
   Path candidate = {};                        // the trained model, once it is proved to be whole
   std::optional<PipelineResult> result = {};  // once the model is published
+  std::string attempt_id = {};                // of this run, in what it records of its files
+  ManifestCapture manifests = {};
 
   InputCheckpoint& inputs() { return *state.inputs; }
   const InputCheckpoint& inputs() const { return *state.inputs; }

@@ -1,0 +1,97 @@
+#include "pipeline/artifacts/manifest_capture.h"
+
+#include "pipeline/artifacts/dataset_manifest.h"
+#include "platform/files.h"
+#include "reconstruction/colmap/validation_error.h"
+
+namespace torvane::pipeline {
+
+using reconstruction::artifact_unavailable_error;
+
+Result<ManifestCapture::Files> ManifestCapture::list(std::vector<Path> paths,
+                                                     const CancelToken& cancel) {
+  Files files;
+  while (!paths.empty()) {
+    TRY(cancel.check());
+    const Path path = std::move(paths.back());
+    paths.pop_back();
+    const auto status = platform::link_status(path);
+    if (!status && status.error().is_not_found()) continue;
+    files.emplace_back(path, TRY(status));
+    if (status->kind == platform::FileKind::kLink) return fail(Error::unsupported_path(path));
+    if (!status->is_folder()) continue;
+    for (const std::string& name : TRY(platform::list_folder(path))) paths.push_back(path / name);
+  }
+  std::ranges::sort(files, {}, &Files::value_type::first);
+  return files;
+}
+
+Result<ArtifactManifest> ManifestCapture::take(
+    const char* stage, const std::vector<Path>& paths, const ManifestRequest& request,
+    const std::function<Result<ArtifactManifest>()>& build) {
+  const auto unchanged = [](const Files& a, const Files& b) {
+    return std::ranges::equal(a, b, [](const auto& now, const auto& then) {
+      return now.first == then.first && now.second.is_untouched_since(then.second);
+    });
+  };
+  const Files before = TRY(list(paths, request.cancel));
+  const auto known = taken_.find(stage);
+  if (known != taken_.end() &&
+      known->second.manifest.upstream_identity == request.upstream_identity &&
+      unchanged(before, known->second.files))
+    return known->second.manifest;
+  ArtifactManifest manifest = TRY(build());
+  if (!unchanged(TRY(list(paths, request.cancel)), before)) return artifact_unavailable_error();
+  taken_[stage] = {before, manifest};
+  return manifest;
+}
+
+Result<std::map<std::string, ArtifactManifest>> ManifestCapture::capture(
+    const project::ProjectPaths& paths, const PipelineStateFile& state,
+    const std::string& attempt_id, const CancelToken& cancel) {
+  TRY(cancel.check());
+  if (!state.retry_cache_pending.empty()) return artifact_unavailable_error();
+  std::map<std::string, ArtifactManifest> manifests;
+  ManifestRequest request{paths, state, attempt_id, {}, cancel};
+  // The next manifest rests on this one.
+  const auto keep = [&](const char* stage, ArtifactManifest manifest) {
+    request.upstream_identity = manifest.artifact_identity;
+    manifests[stage] = std::move(manifest);
+  };
+
+  const InputCheckpoint& inputs = *state.inputs;
+  if (!inputs.prepared) return manifests;
+  request.upstream_identity = source_preparation_identity(state);
+  keep("prepared",
+       TRY(take("prepared", {paths.frames_dir, paths.colmap_frames_dir, paths.masks_dir}, request,
+                [&] { return build_prepared_manifest(request); })));
+  if (state.features_complete) {
+    database_ = TRY(reconstruction::fingerprint_colmap_database_stable(
+        database_path(paths), cancel, database_ ? &*database_ : nullptr));
+    const auto& fingerprint = database_->fingerprint;
+    keep("features", TRY(take("features", {database_path(paths)}, request,
+                              [&] { return build_features_manifest(request, fingerprint); })));
+    if (state.matching_complete)
+      keep("matching", TRY(take("matching", {database_path(paths)}, request,
+                                [&] { return build_matching_manifest(request, fingerprint); })));
+  }
+  if (!state.reconstruction_complete) return manifests;
+  if (!manifests.contains("matching") && !inputs.imported_reconstruction)
+    return artifact_unavailable_error();
+  keep("reconstruction",
+       TRY(take("reconstruction", {paths.colmap_dir / "authoritative"}, request, [&] {
+         return build_reconstruction_manifest(request,
+                                              database_ ? &database_->fingerprint : nullptr);
+       })));
+  if (!inputs.reference_image && !state.brush_complete) return manifests;
+  keep("trainingDataset", TRY(take("trainingDataset", {paths.brush_dir / "dataset"}, request, [&] {
+         return build_training_dataset_manifest(paths, attempt_id, request.upstream_identity,
+                                                cancel);
+       })));
+  if (state.brush_complete)
+    keep("brushCandidate", TRY(take("brushCandidate", {training_folder(paths, state)}, request,
+                                    [&] { return build_trainer_candidate_manifest(request); })));
+  return manifests;
+}
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,150 @@
+#include "pipeline/artifacts/stage_manifests.h"
+
+#include "base/sha256.h"
+#include "engines/brush_command.h"
+#include "json/json.h"
+#include "media/extracted_frames.h"
+#include "media/pictures/picture_header.h"
+#include "reconstruction/colmap/model_files.h"
+#include "reconstruction/colmap/validated_model.h"
+#include "reconstruction/colmap/validation_error.h"
+#include "reconstruction/splats/trainer_output.h"
+
+namespace torvane::pipeline {
+namespace {
+
+using reconstruction::artifact_unavailable_error;
+using reconstruction::ColmapDatabaseFingerprint;
+
+Result<ArtifactManifest> finish(const ManifestRequest& request, uint64_t expected_count,
+                                std::optional<std::string> semantic_identity,
+                                std::vector<ArtifactFile> files) {
+  return build_artifact_manifest(request.attempt_id, request.upstream_identity, expected_count,
+                                 std::move(semantic_identity), std::move(files));
+}
+
+// Thousands of files: they count by their size and time.
+Result<> add_picture(const ManifestRequest& request, const Path& folder, const std::string& name,
+                     std::vector<ArtifactFile>& files) {
+  const Path picture = TRY(reconstruction::resolve_contained_file(folder, name));
+  if (media::read_picture_header(picture).size.width == 0) return artifact_unavailable_error();
+  files.push_back(
+      TRY(fingerprint_artifact_file(request.paths.root, picture, false, request.cancel)));
+  return {};
+}
+
+Result<ArtifactManifest> build_database_manifest(const ManifestRequest& request, uint64_t count,
+                                                 const std::string& fingerprint) {
+  std::vector<ArtifactFile> files = {TRY(fingerprint_artifact_file(
+      request.paths.root, database_path(request.paths), true, request.cancel))};
+  return finish(request, count, fingerprint, std::move(files));
+}
+
+}  // namespace
+
+std::string source_preparation_identity(const PipelineStateFile& state) {
+  Sha256 identity;
+  identity.add_text("source-preparation-v1");
+  const InputCheckpoint& inputs = *state.inputs;
+  identity.add_text(inputs.ordinary_image_preparation_version ? "ordinary-image-preparation-v1"
+                                                              : "");
+  identity.add_text(
+      fmt::format("camera-grouping-policy-v{}", inputs.camera_grouping_policy_version.value_or(0)));
+  for (const SourceCheckpoint& source : inputs.sources) {
+    identity.add_text(source.id);
+    identity.add_text(source.identity);
+    identity.add_text(name_of(source.projection));
+    identity.add_number<uint64_t>(source.names.size());
+    for (const std::string& name : source.names) identity.add_text(name);
+  }
+  return identity.hex();
+}
+
+Result<std::string> trainer_recipe_identity(const PipelineStateFile& state) {
+  const engines::BrushTrainingCheckpoint& training = state.brush_training;
+  return sha256_text(fmt::format(R"(["brush-candidate-recipe-v2",{},{},{},{}])",
+                                 TRY(json::compact_text(training.resolved)),
+                                 TRY(json::compact_text(training.execution_options)),
+                                 TRY(json::compact_text(state.resolution_plan)),
+                                 TRY(json::compact_text(training.dataset_identity))));
+}
+
+Path database_path(const project::ProjectPaths& paths) { return paths.colmap_dir / "database.db"; }
+
+Path training_folder(const project::ProjectPaths& paths, const PipelineStateFile& state) {
+  const auto* recipe = state.reshoot && state.reshoot->recipe ? &*state.reshoot->recipe : nullptr;
+  return paths.brush_dir /
+         fmt::format("collection-training-{}", recipe ? recipe->training_fallbacks : 0);
+}
+
+Result<std::optional<Path>> find_trained_model(const Path& folder, const CancelToken& cancel) {
+  const Path plain = folder / engines::kTrainerExport;
+  for (const Path& file : {plain, Path(plain) += ".ply"}) {
+    if (TRY(normalize_artifact_result(reconstruction::check_brush_output_ply(file), cancel)))
+      return file;
+  }
+  return std::nullopt;
+}
+
+Result<ArtifactManifest> build_prepared_manifest(const ManifestRequest& request) {
+  std::vector<ArtifactFile> files;
+  std::set<std::string_view> names;
+  for (const SourceCheckpoint& source : request.state.inputs->sources) {
+    if (source.names.empty()) return artifact_unavailable_error();
+    for (const std::string& name : source.names) {
+      TRY(request.cancel.check());
+      if (!names.insert(name).second) return artifact_unavailable_error();
+      TRY(add_picture(request, request.paths.frames_dir, name, files));
+      TRY(add_picture(request, request.paths.colmap_frames_dir, name, files));
+    }
+  }
+  if (platform::path_exists(request.paths.masks_dir)) {
+    if (!TRY(platform::link_status(request.paths.masks_dir)).is_folder())
+      return fail(Error::unsupported_path(request.paths.masks_dir));
+    for (const Path& mask : TRY(media::list_files_with_extension(request.paths.masks_dir, ".png")))
+      files.push_back(
+          TRY(fingerprint_artifact_file(request.paths.root, mask, false, request.cancel)));
+  }
+  const uint64_t count = files.size();
+  return finish(request, count, {}, std::move(files));
+}
+
+Result<ArtifactManifest> build_features_manifest(const ManifestRequest& request,
+                                                 const ColmapDatabaseFingerprint& database) {
+  return build_database_manifest(request, database.image_count(), database.features_fingerprint);
+}
+
+Result<ArtifactManifest> build_matching_manifest(const ManifestRequest& request,
+                                                 const ColmapDatabaseFingerprint& database) {
+  return build_database_manifest(request, database.total_matches, database.matches_fingerprint);
+}
+
+Result<ArtifactManifest> build_reconstruction_manifest(const ManifestRequest& request,
+                                                       const ColmapDatabaseFingerprint* database) {
+  TRY(request.cancel.check());
+  const Path folder = request.paths.colmap_dir / "authoritative";
+  const auto model = TRY(reconstruction::load_validated_sparse_model(folder));
+  if (model.cameras.empty() || model.images.empty()) return artifact_unavailable_error();
+  for (const auto& image : model.images) {
+    if (!database) break;
+    const auto known = database->images_by_name.find(image.name);
+    if (known == database->images_by_name.end() || known->second.camera_id != image.camera_id)
+      return artifact_unavailable_error();
+  }
+  std::vector<ArtifactFile> files;
+  for (const Path& file : TRY(reconstruction::locate_colmap_model_files(folder)))
+    files.push_back(TRY(fingerprint_artifact_file(request.paths.root, file, true, request.cancel)));
+  return finish(request, model.images.size(), {}, std::move(files));
+}
+
+Result<ArtifactManifest> build_trainer_candidate_manifest(const ManifestRequest& request) {
+  const auto file =
+      TRY(find_trained_model(training_folder(request.paths, request.state), request.cancel));
+  if (!file) return artifact_unavailable_error();
+  const uint64_t splats = TRY(reconstruction::check_brush_output_ply(*file)).splat_count;
+  std::string recipe = TRY(trainer_recipe_identity(request.state));
+  return finish(request, splats, std::move(recipe),
+                {TRY(fingerprint_artifact_file(request.paths.root, *file, true, request.cancel))});
+}
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,162 @@
+#include "pipeline/artifacts/stage_reuse.h"
+
+#include "media/pictures/png_codec.h"
+#include "pipeline/artifacts/dataset_description.h"
+#include "pipeline/artifacts/manifest_capture.h"
+#include "reconstruction/colmap/test_database.h"
+#include "reconstruction/splats/test_model.h"
+
+namespace torvane::pipeline {
+namespace {
+
+using testing::Contains;
+using testing::Key;
+using testing::UnorderedElementsAre;
+
+// A project whose training is finished and not yet published.
+class StageReuse : public testing::Test {
+ protected:
+  StageReuse() {
+    reconstruction::ColmapSparseModel scene = reconstruction::small_scene();
+    scene.cameras[0].width = 64;
+    scene.cameras[0].height = 48;
+    scene.images[0].name = "a.png";
+    scene.images[1].name = "b.png";
+    const std::string picture = *media::encode_png(
+        {.size = {64, 48}, .channels = 3, .samples = std::vector<uint8_t>(64 * 48 * 3, 9)});
+    for (const char* name : {"a.png", "b.png"})
+      for (const Path& folder :
+           {paths.frames_dir, paths.colmap_frames_dir, paths.brush_dir / "dataset/images"})
+        write(folder / name, picture);
+    EXPECT_TRUE(platform::create_folders(paths.colmap_dir));
+    reconstruction::write_database(scene, database_path(paths));
+    for (const Path& folder : {authoritative, paths.brush_dir / "dataset/sparse/0"})
+      EXPECT_TRUE(reconstruction::write_colmap_model_binary(scene, folder));
+    EXPECT_TRUE(save_dataset_description(
+        {.identity = "d",
+         .dataset = {.path = paths.brush_dir / "dataset", .max_edge = 64, .reference = "a.png"}}));
+    const std::string model = reconstruction::TestModel().add({}).text();
+    write(training_folder(paths, state) / "final.ply.tmp", model);
+
+    state.stage = PipelineStage::kTrainingSplats;
+    state.inputs = InputCheckpoint{
+        .sources = {{.id = "s", .identity = "i", .names = {"a.png", "b.png"}}}, .prepared = true};
+    state.inputs->reference_image = "a.png";
+    state.features_complete = state.matching_complete = true;
+    state.reconstruction_complete = state.brush_complete = true;
+    state.brush_training.dataset_identity = "d";
+    state.artifact_manifests = {.version = 2, .entries = capture()};
+  }
+  static void write(const Path& file, std::string_view bytes) {
+    EXPECT_TRUE(platform::create_folders(file.parent_path()));
+    EXPECT_TRUE(platform::remove_file(file));
+    EXPECT_TRUE(platform::write_new_file(file, bytes));
+  }
+  std::map<std::string, ArtifactManifest> capture() {
+    auto manifests = manifest_capture.capture(paths, state, "run", {});
+    EXPECT_TRUE(manifests) << manifests.error().text();
+    return *std::move(manifests);
+  }
+  bool validate() {
+    const auto changed = validate_generation_artifacts(paths, state, "next run", {});
+    EXPECT_TRUE(changed) << changed.error().text();
+    return *changed;
+  }
+
+  const platform::TemporaryFolder temporary;
+  const project::ProjectPaths paths = project::build_project_paths({}, temporary.path());
+  const Path authoritative = paths.colmap_dir / "authoritative";
+  PipelineStateFile state;
+  ManifestCapture manifest_capture;
+};
+
+TEST_F(StageReuse, KeepsWhatIsStillThere) {
+  EXPECT_THAT(
+      state.artifact_manifests.entries,
+      UnorderedElementsAre(Key("prepared"), Key("features"), Key("matching"), Key("reconstruction"),
+                           Key("trainingDataset"), Key("brushCandidate")));
+  EXPECT_FALSE(validate());
+  // SQLite may arrange the database anew.
+  reconstruction::change_database(database_path(paths), "VACUUM");
+  EXPECT_FALSE(validate());
+
+  EXPECT_EQ(*find_reusable_trainer_candidate(paths, state, {}), std::nullopt);
+  state.validated_output = project::ProjectOutput{
+      .file_size = platform::file_status(training_folder(paths, state) / "final.ply.tmp")->size,
+      .splat_count = 1};
+  EXPECT_EQ(*find_reusable_trainer_candidate(paths, state, {}),
+            training_folder(paths, state) / "final.ply.tmp");
+}
+
+TEST_F(StageReuse, DoesAgainWhatHasChanged) {
+  using State = PipelineStateFile;
+  const std::vector<bool State::*> stages = {&State::features_complete, &State::matching_complete,
+                                             &State::reconstruction_complete,
+                                             &State::brush_complete};
+  const PipelineStateFile finished = state;
+  const struct {
+    const char* what;
+    std::function<void()> damage;
+    PipelineStage next;
+    std::vector<bool> left;  // of the stages above
+    const char* archived;
+  } kDamages[] = {
+      {"the trained model is gone",
+       [&] { write(training_folder(paths, state) / "final.ply.tmp", "ply"); },
+       PipelineStage::kTrainingSplats,
+       {true, true, true, false},
+       nullptr},
+      {"the sparse model is damaged",
+       [&] { write(authoritative / "cameras.bin", "x"); },
+       PipelineStage::kReconstructing,
+       {true, true, false, false},
+       "brush"},
+      {"a match was added",
+       [&] {
+         reconstruction::change_database(database_path(paths),
+                                         "UPDATE matches SET data = zeroblob(8), rows = 1 WHERE 0;"
+                                         "UPDATE two_view_geometries SET config = 3");
+       },
+       PipelineStage::kExtractingFeatures,
+       {false, false, false, false},
+       "colmap"},
+      {"the database is cut off",
+       [&] { write(database_path(paths), "SQLite format 3"); },
+       PipelineStage::kExtractingFeatures,
+       {false, false, false, false},
+       "colmap"},
+      {"a frame was touched",
+       [&] { write(paths.frames_dir / "a.png", "x"); },
+       PipelineStage::kCreated,
+       {false, false, false, false},
+       nullptr},
+  };
+  for (const auto& damage : kDamages) {
+    SCOPED_TRACE(damage.what);
+    state = finished;
+    damage.damage();
+    EXPECT_TRUE(validate());
+    EXPECT_EQ(state.stage, damage.next);
+    for (size_t i = 0; i < stages.size(); ++i) EXPECT_EQ(state.*stages[i], damage.left[i]) << i;
+    if (damage.archived) {
+      EXPECT_THAT(state.retry_cache_pending, Contains(damage.archived));
+    }
+  }
+  EXPECT_EQ(state.inputs->recovery_sources.size(), 1u);
+
+  // Records of an earlier version prove nothing.
+  state = finished;
+  state.artifact_manifests.version = 1;
+  EXPECT_TRUE(validate());
+  EXPECT_EQ(state.stage, PipelineStage::kCreated);
+}
+
+TEST_F(StageReuse, WaitsForNobodyElsesDatabase) {
+  write(database_path(paths).native() + "-wal", "pending");
+  const auto result = validate_generation_artifacts(paths, state, "next run", {});
+  ASSERT_FALSE(result);
+  EXPECT_EQ(result.error().io_kind(), IoKind::kWouldBlock);
+}
+
+}  // namespace
+}  // namespace torvane::pipeline

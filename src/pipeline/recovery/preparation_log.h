@@ -1,0 +1,40 @@
+// What a run does before its first stage with the work of earlier ones, told step by step in the
+// project's logs/retry-preparation.log. A step that fails says so in its error, too.
+#pragma once
+
+#include "json/type.h"
+#include "pipeline/run/run.h"
+
+namespace torvane::pipeline {
+
+enum class PreparationStep {
+  kReadRetryProject,
+  kReadRetryState,
+  kWriteRetryReuseBarrier,
+  kCreateRetryArchive,
+  kArchiveRetryCache,
+  kWriteRetryArchiveProgress,
+  kRecoverWorkingDatabase,
+};
+ENUM_NAMES(PreparationStep, "read_retry_project", "read_retry_state", "write_retry_reuse_barrier",
+           "create_retry_archive", "archive_retry_cache", "write_retry_archive_progress",
+           "recover_working_database");
+
+class PreparationLog {
+ public:
+  explicit PreparationLog(const Run& run);
+
+  // Does the work and tells how it went. `role` says what kind of file it is about, `cache` which
+  // folder below work/.
+  Result<> step(PreparationStep step, std::string_view role, std::string_view cache,
+                const std::function<Result<>()>& work);
+  // One more line. Logging never fails a run.
+  void write(std::string_view text);
+
+ private:
+  const Run& run_;
+  const std::string id_;  // in every line of this preparation
+  bool announced_ = false;
+};
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,140 @@
+#include "pipeline/recovery/prepared_inputs.h"
+#include "pipeline/recovery/retry_archive.h"
+#include "pipeline/recovery/working_database.h"
+#include "pipeline/state/run_documents.h"
+#include "reconstruction/colmap/test_database.h"
+
+#include <gmock/gmock.h>
+
+namespace torvane::pipeline {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+class Recovery : public testing::Test {
+ protected:
+  Recovery() {
+    for (const char* folder : {"brush", "colmap", "frames"})
+      EXPECT_TRUE(platform::create_folders(run.paths.work_dir / folder));
+    EXPECT_TRUE(platform::create_folders(run.paths.logs_dir));
+  }
+  std::string log_text() const {
+    return platform::read_file(run.paths.logs_dir / "retry-preparation.log").value_or("");
+  }
+
+  const platform::TemporaryFolder temporary;
+  process::RunContext context;
+  pipeline::Run run{.context = context,
+                    .engines = {},
+                    .paths = project::build_project_paths({}, temporary.path() / "project"),
+                    .project = {},
+                    .state = {}};
+  PreparationLog log{run};
+};
+
+TEST_F(Recovery, ArchivesFoldersOneByOne) {
+  ASSERT_TRUE(archive_retry_caches(run, log));
+  EXPECT_FALSE(platform::path_exists(run.paths.work_dir / "cache-archive"));
+
+  run.state.retry_cache_pending = {"frames", "masks", "brush"};  // there are no masks
+  ASSERT_TRUE(archive_retry_caches(run, log));
+  EXPECT_THAT(load_pipeline_state(run.paths)->retry_cache_pending, IsEmpty());
+  const Path archive = run.paths.work_dir / "cache-archive";
+  EXPECT_THAT(*platform::list_folder(archive / platform::list_folder(archive)->at(0)),
+              ElementsAre("brush", "frames"));
+  EXPECT_THAT(log_text(), HasSubstr("status=completed operation=archive_retry_cache "
+                                    "path_role=cache_entry cache=brush error_kind=none"));
+
+  run.state.retry_cache_pending = {"brush", "../logs"};
+  EXPECT_EQ(archive_retry_caches(run, log).error().detail(), "Invalid retry cache entry");
+  EXPECT_THAT(run.state.retry_cache_pending, ElementsAre("brush", "../logs"));
+}
+
+TEST_F(Recovery, WaitsAWhileForFoldersInUse) {
+  int calls = 0;
+  const auto busy_for = [&](int times, int error) {
+    calls = 0;
+    return move_to_archive("a", "b", {}, [&calls, times, error](const Path&, const Path&) {
+      return ++calls > times ? Result<>() : fail(Error::io(error));
+    });
+  };
+  EXPECT_TRUE(busy_for(3, EBUSY));
+  EXPECT_FALSE(busy_for(4, EBUSY));
+  EXPECT_EQ(calls, 4);
+  EXPECT_FALSE(busy_for(1, EACCES));
+  EXPECT_EQ(calls, 1);
+}
+
+TEST_F(Recovery, FailuresNameTheStep) {
+  const auto failed = log.step(PreparationStep::kReadRetryState, "project_state", "",
+                               [] { return fail(Error::io(ENOENT)); });
+  EXPECT_THAT(failed.error().text(),
+              HasSubstr("重试准备上下文：retry_preparation_operation=read_retry_state; "
+                        "path_role=project_state"));
+  EXPECT_THAT(log_text(), HasSubstr("error_kind=NotFound os_error=2 io_substep=none"));
+}
+
+TEST_F(Recovery, SettlesTheDatabaseOfAKilledEngine) {
+  EXPECT_EQ(*recover_working_database(run, log), DatabaseRecovery::kNotNeeded);
+  reconstruction::write_database(reconstruction::small_scene(), run.database());
+  // A program that was killed leaves its changes beside the database.
+  const Path copy = temporary.path() / "copy.db";
+  {
+    const auto writer = SqliteDatabase::open_writable(run.database()).value();
+    ASSERT_TRUE(writer.execute("PRAGMA journal_mode=WAL; UPDATE two_view_geometries SET config=3"));
+    ASSERT_TRUE(platform::copy_new(run.database(), copy));
+    ASSERT_TRUE(platform::copy_new(run.database().native() + "-wal", copy.native() + "-wal"));
+  }
+  const auto leave_changes = [&] {
+    for (const char* suffix : {"", "-wal"}) {
+      ASSERT_TRUE(platform::remove_file(run.database().native() + suffix));
+      ASSERT_TRUE(platform::copy_new(copy.native() + suffix, run.database().native() + suffix));
+    }
+  };
+  leave_changes();
+  EXPECT_EQ(*recover_working_database(run, log), DatabaseRecovery::kRecovered);
+  EXPECT_TRUE(reconstruction::check_database_sidecars(run.database()));
+
+  // What is known of its matches no longer holds.
+  leave_changes();
+  run.state.matching_complete = true;
+  run.state.artifact_manifests.entries["matching"].semantic_identity = "other";
+  EXPECT_EQ(*recover_working_database(run, log), DatabaseRecovery::kRebuildRequired);
+  EXPECT_EQ(run.state.database_recovery_pending, "sqlite_recovery_matching_changed");
+  ASSERT_TRUE(apply_pending_database_recovery(run, log));
+  EXPECT_TRUE(platform::list_folder(run.paths.colmap_dir)->empty());
+  EXPECT_EQ(load_pipeline_state(run.paths)->database_recovery_pending, std::nullopt);
+}
+
+TEST_F(Recovery, TakesOnlyPlansThatCanBeRepeated) {
+  const MaterialInput source{.id = "s", .source = {VideoFile{"v.mp4"}}, .identity = "i"};
+  SourceCheckpoint saved{.id = "s", .identity = "i", .names = {"b0_s0000_frame_0000000007.jpg"}};
+  saved.video.emplace();
+  saved.panorama_records = {{.prepared_name = saved.names[0],
+                             .batch_id = "s",
+                             .source_index = 7,
+                             .timestamp_seconds = 0.25}};
+  const auto plan = validate_saved_video_plan(source, saved);
+  ASSERT_TRUE(plan);
+  EXPECT_THAT(plan->frames, ElementsAre(media::PlannedFrame{7, 0.25}));
+
+  const std::function<void(SourceCheckpoint&)> kDamages[] = {
+      [](auto& s) { s.panorama_records[0].source_index = 8; },
+      [](auto& s) { s.panorama_records[0].timestamp_seconds = NAN; },
+      [](auto& s) { s.panorama_records.clear(); },
+      [](auto& s) { s.names[0] = s.panorama_records[0].prepared_name = "a/frame_0000000007.jpg"; },
+      [](auto& s) { s.identity = "j"; },
+      [](auto& s) { s.video.reset(); },
+  };
+  for (const auto& damage : kDamages) {
+    SourceCheckpoint damaged = saved;
+    damage(damaged);
+    EXPECT_EQ(validate_saved_video_plan(source, damaged).error().detail(),
+              "Saved video preparation plan cannot be safely restored");
+  }
+}
+
+}  // namespace
+}  // namespace torvane::pipeline

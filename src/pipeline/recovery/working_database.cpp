@@ -1,0 +1,106 @@
+#include "pipeline/recovery/working_database.h"
+
+#include "pipeline/artifacts/stage_manifests.h"
+#include "pipeline/recovery/retry_archive.h"
+#include "pipeline/state/discarded_work.h"
+#include "pipeline/state/run_documents.h"
+#include "reconstruction/colmap/database.h"
+
+namespace torvane::pipeline {
+namespace {
+
+Error refused(std::string_view message) {
+  return Error::io(IoKind::kPermissionDenied, std::string(message));
+}
+
+// SQLite is about to write to these files: they must be the project's own and no second names.
+Result<> check_private(const project::ProjectPaths& paths, const Path& file) {
+  const auto status = platform::link_status(file);
+  if (!status && status.error().is_not_found()) return {};
+  const Path root = TRY(platform::real_path(paths.root));
+  if (!TRY(status).is_regular() || !is_inside(TRY(platform::real_path(file)), root))
+    return fail(refused("Unsafe COLMAP database recovery path"));
+  std::error_code error;
+  if (std::filesystem::hard_link_count(file, error) > 1)
+    return fail(
+        refused("COLMAP database recovery requires a private file, not a hard-linked "
+                "source snapshot"));
+  return {};
+}
+
+// Why the settled database is not the one that the state tells of; empty when it is.
+Result<std::string_view> find_change(const Run& run) {
+  const auto& kept = run.state.artifact_manifests.entries;
+  const auto settled = TRY(normalize_artifact_result(
+      reconstruction::fingerprint_colmap_database_stable(run.database(), run.cancel()),
+      run.cancel()));
+  if (!settled) return "sqlite_recovery_invalid";
+  const auto differs = [&](const char* stage, const std::string& fingerprint) {
+    const auto entry = kept.find(stage);
+    return entry != kept.end() && entry->second.semantic_identity != fingerprint;
+  };
+  if (run.state.features_complete && differs("features", settled->fingerprint.features_fingerprint))
+    return "sqlite_recovery_features_changed";
+  if (run.state.matching_complete && differs("matching", settled->fingerprint.matches_fingerprint))
+    return "sqlite_recovery_matching_changed";
+  return "";
+}
+
+}  // namespace
+
+Result<DatabaseRecovery> recover_working_database(Run& run, PreparationLog& log) {
+  const auto tell = [&](std::string_view outcome, std::string_view reason) {
+    log.write(fmt::format(
+        "operation=recover_working_database path_role=colmap_database outcome={} reason={}",
+        outcome, reason));
+  };
+  const Path database = run.database();
+  const bool pending =
+      platform::path_exists(database) && !reconstruction::check_database_sidecars(database);
+  if (!pending) {
+    tell("not_needed", "no_pending_writes");
+    return DatabaseRecovery::kNotNeeded;
+  }
+  if (run.context.active_processes > 0)
+    return fail(Error::io(IoKind::kWouldBlock,
+                          "COLMAP database recovery cannot run while an engine is active"));
+  std::string_view change;
+  TRY(log.step(PreparationStep::kRecoverWorkingDatabase, "colmap_database", "", [&]() -> Result<> {
+    for (const char* suffix : {"", "-wal", "-journal", "-shm"})
+      TRY(check_private(run.paths, database.native() + suffix));
+    const auto settled = reconstruction::take_in_pending_changes(database);
+    if (!settled && !is_invalid_database_failure(settled.error())) return settled;
+    change = settled ? TRY(find_change(run)) : "sqlite_recovery_invalid";
+    return {};
+  }));
+  if (change.empty()) {
+    tell("recovered", "verified_cache");
+    return DatabaseRecovery::kRecovered;
+  }
+  tell("cache_rebuild_required", change);
+  discard_database_work(run.state);
+  run.state.database_recovery_pending = change;
+  return DatabaseRecovery::kRebuildRequired;
+}
+
+Result<> apply_pending_database_recovery(Run& run, PreparationLog& log) {
+  if (!run.state.database_recovery_pending) return {};
+  // A run that is stopped from here on finds in its state what is left to do.
+  TRY(log.step(PreparationStep::kWriteRetryReuseBarrier, "project_state", "",
+               [&] { return save_pipeline_state(run.paths, run.state); }));
+  TRY(archive_retry_caches(run, log));
+  TRY(platform::create_folders(run.paths.colmap_dir));
+  TRY(platform::create_folders(run.paths.brush_dir));
+  run.state.database_recovery_pending.reset();
+  return log.step(PreparationStep::kWriteRetryArchiveProgress, "project_state", "colmap",
+                  [&] { return save_pipeline_state(run.paths, run.state); });
+}
+
+Result<> prepare_working_database(Run& run, std::string reason) {
+  PreparationLog log(run);
+  discard_database_work(run.state);
+  run.state.database_recovery_pending = std::move(reason);
+  return apply_pending_database_recovery(run, log);
+}
+
+}  // namespace torvane::pipeline

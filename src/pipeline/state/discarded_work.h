@@ -1,0 +1,16 @@
+// What a run's state says once finished work can't be trusted any more. No file is touched: the
+// folders that are named here for the archive are moved there before the next stage begins.
+#pragma once
+
+#include "pipeline/state/state_file.h"
+
+namespace torvane::pipeline {
+
+// The prepared pictures. What is known of the sources is kept to prepare them again.
+void discard_preparation(PipelineStateFile& state);
+// COLMAP's database and all that was made from it.
+void discard_database_work(PipelineStateFile& state);
+// The trained model and its dataset.
+void discard_training(PipelineStateFile& state);
+
+}  // namespace torvane::pipeline
