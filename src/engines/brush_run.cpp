@@ -35,18 +35,6 @@ Result<> prepare_export_folder(const Path& folder) {
   return {};
 }
 
-Result<Path> find_export(const Path& folder) {
-  const auto candidates = export_candidates(folder);
-  for (const Path& candidate : candidates) {
-    const auto status = platform::link_status(candidate);
-    if (!status && status.error().is_not_found()) continue;
-    if (TRY_CONTEXT(status, context("validate_brush_output", "brush_candidate", "read_metadata"))
-            .is_regular())
-      return candidate;
-  }
-  return fail("Brush 未生成预期文件：" + shown(candidates[0]));
-}
-
 // Follows one run of the trainer line by line.
 class Watch {
  public:
@@ -141,7 +129,19 @@ Result<Path> run_trainer(const EngineStep& step, const BrushTraining& training,
   if (!output->success() || watch.export_failed()) return fail(watch.failure(*output));
   if (training.gpu.name && !watch.device_reported())
     return fail("Brush did not report the selected graphics device; generation was stopped");
-  return find_export(training.export_folder);
+  return find_trainer_export(training.export_folder);
+}
+
+Result<Path> find_trainer_export(const Path& folder) {
+  const auto candidates = export_candidates(folder);
+  for (const Path& candidate : candidates) {
+    const auto status = platform::link_status(candidate);
+    if (!status && status.error().is_not_found()) continue;
+    if (TRY_CONTEXT(status, context("validate_brush_output", "brush_candidate", "read_metadata"))
+            .is_regular())
+      return candidate;
+  }
+  return fail("Brush 未生成预期文件：" + shown(candidates[0]));
 }
 
 }  // namespace torvane::engines

@@ -16,4 +16,7 @@ namespace torvane::engines {
 Result<Path> run_trainer(const EngineStep& step, const BrushTraining& training,
                          process::RunContext& run);
 
+// The model file in an export folder; a message when there is none.
+Result<Path> find_trainer_export(const Path& folder);
+
 }  // namespace torvane::engines

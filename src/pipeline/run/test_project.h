@@ -47,6 +47,8 @@ class TestProjects {
       material.identity = *compute_input_identity(material.source);
     PipelineStateFile state;
     state.ordinary_image_preparation_version = 1;
+    state.planner_enabled = true;
+    state.generation_policy = presets::GenerationPolicy();
     state.inputs = InputCheckpoint{.ordinary_image_preparation_version = 1,
                                    .request = {MaterialInputs{.items = *std::move(materials)}}};
     const auto project = create_project_folder(

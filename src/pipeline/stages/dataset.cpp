@@ -1,19 +1,138 @@
+#include "pipeline/artifacts/training_dataset.h"
+
+#include "base/sha256.h"
+#include "base/threads.h"
+#include "json/json.h"
+#include "pipeline/run/sparse_model.h"
 #include "pipeline/stages/stages.h"
+#include "pipeline/training/training_pictures.h"
 #include "platform/files.h"
+#include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/model_writer.h"
 #include "reconstruction/colmap/validated_model.h"
 
 namespace torvane::pipeline {
+namespace {
+
+using reconstruction::ColmapImage;
+using reconstruction::ColmapSparseModel;
+
+// Another number makes all earlier datasets useless.
+constexpr uint32_t kDerivationVersion = 3;
+
+std::vector<std::string> prepared_names(const Run& run) {
+  std::vector<std::string> names;
+  for (const SourceCheckpoint& source : run.inputs().sources)
+    names.insert(names.end(), source.names.begin(), source.names.end());
+  return names;
+}
+
+void report_check(const Run& run, uint64_t done, uint64_t total) {
+  run.context.report({.stage = PipelineStage::kTrainingSplats,
+                      .substage = "trainingValidation",
+                      .message = "正在校验训练图片和相机数据",
+                      .current = done,
+                      .total = total,
+                      .unit = "files"});
+}
+
+// By what is in the pictures: their names and times stay when a photo is edited and prepared again.
+Result<std::string> identify_pictures(const Run& run, const std::vector<ColmapImage>& images) {
+  std::vector<std::string> digests(images.size());
+  std::atomic<uint64_t> done = 0;
+  TRY(parallel_for(images.size(), run.cancel(), [&](size_t i) -> Result<> {
+    digests[i] = TRY(sha256_file(run.paths.frames_dir / images[i].name, run.cancel()));
+    report_check(run, ++done, images.size());
+    return {};
+  }));
+  Sha256 identity;
+  for (size_t i = 0; i < images.size(); ++i) {
+    identity.add_text(images[i].name);
+    identity.add_text(digests[i]);
+  }
+  return identity.hex();
+}
+
+// Of all that a dataset is made from.
+Result<std::string> identify_dataset(const Run& run, const Path& model,
+                                     const std::vector<ColmapImage>& images,
+                                     const std::vector<std::string>& names, bool as_they_are) {
+  const std::string model_identity =
+      TRY(reconstruction::hash_sparse_model_files(model, run.cancel()));
+  const std::string pictures = TRY(identify_pictures(run, images));
+  return json::compact_text(json::Value(json::Array{
+      "content-bound-dataset-v1", kDerivationVersion, model_identity, pictures,
+      json::Array(names.begin(), names.end()), name_of(run.state.preset), 1, as_they_are}));
+}
+
+// What an earlier run has made from the same, when it is still whole.
+std::optional<DatasetDescription> find_dataset(const Run& run, std::string_view identity,
+                                               size_t pictures) {
+  const auto found = load_training_dataset(run.dataset(), run.cancel());
+  if (!found || found->description.identity != identity || found->model.images.size() != pictures ||
+      found->description.dataset.max_edge != longest_edge(found->model))
+    return std::nullopt;
+  return found->description;
+}
+
+// The first picture of the capture that is in the model, else a face of the first panorama.
+std::string reference_image(const ColmapSparseModel& model, const std::vector<std::string>& names) {
+  const auto first = std::ranges::find_first_of(names, model.images, {}, {}, &ColmapImage::name);
+  return first == names.end() ? model.images.front().name : *first;
+}
+
+Result<DatasetDescription> make_dataset(const Run& run) {
+  const Path source_folder = TRY(current_sparse_model(run));
+  const auto source = TRY(reconstruction::load_validated_sparse_model(source_folder));
+  const ColmapSparseModel flat = without_panoramas(source);
+  const size_t panoramas = source.images.size() - flat.images.size();
+  const std::vector<std::string> names = prepared_names(run);
+  const bool as_they_are = trainer_knows_lenses(run, flat);
+  const std::string identity =
+      TRY(identify_dataset(run, source_folder, source.images, names, as_they_are));
+  if (auto found = find_dataset(run, identity, flat.images.size() + 6 * panoramas)) {
+    run.report(PipelineStage::kTrainingSplats, "已校验并复用训练缓存");
+    return *std::move(found);
+  }
+
+  const Path folder = run.dataset();
+  TRY(set_dataset_description_aside(folder));
+  TRY(platform::remove_tree(folder / "images"));
+  TRY(platform::remove_tree(folder / "sparse"));
+  const ColmapSparseModel model = TRY(place_training_pictures(run, source, as_they_are));
+  TRY(reconstruction::write_colmap_model_binary(model, folder / "sparse/0"));
+  const DatasetDescription description{.identity = identity,
+                                       .dataset = {.path = folder,
+                                                   .has_erp = panoramas > 0,
+                                                   .max_edge = longest_edge(model),
+                                                   .reference = reference_image(model, names),
+                                                   .derivation_version = kDerivationVersion}};
+  TRY(save_dataset_description(description));
+  return description;
+}
+
+// Settings that were resolved for another dataset are resolved anew; the user's own options stay.
+Result<> bind_training(Run& run, const std::string& identity) {
+  engines::BrushTrainingCheckpoint& training = run.state.brush_training;
+  if (training.dataset_identity == identity) return {};
+  const auto& reshoot = run.state.reshoot;
+  if (training.dataset_identity && reshoot && reshoot->recipe && reshoot->recipe->warm_parameters)
+    return fail("Saved training recipe is incompatible with the regenerated training dataset");
+  training = {.execution_options = training.execution_options, .dataset_identity = identity};
+  run.state.brush_complete = false;
+  run.state.validated_output.reset();
+  return {};
+}
+
+}  // namespace
 
 Result<> prepare_training_dataset(Run& run) {
   run.report(PipelineStage::kTrainingSplats, "正在准备训练图片", 0);
-  TRY(platform::remove_tree(run.dataset()));
-  TRY(platform::create_folders(run.dataset() / "images"));
-  const auto model = TRY(reconstruction::load_validated_sparse_model(run.authoritative_model()));
-  for (const auto& image : model.images)
-    TRY(platform::link_or_copy_new(run.paths.frames_dir / image.name,
-                                   run.dataset() / "images" / image.name, run.cancel()));
-  return reconstruction::write_colmap_model_binary(model, run.dataset() / "sparse/0");
+  const DatasetDescription description = TRY_CONTEXT(
+      make_dataset(run),
+      "training_preparation_operation=prepare_training_dataset\npath_role=training_dataset");
+  run.inputs().reference_image = description.dataset.reference;
+  return bind_training(run, description.identity);
 }
 
 }  // namespace torvane::pipeline

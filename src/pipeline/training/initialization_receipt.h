@@ -8,6 +8,8 @@
 #include <vector>
 
 #include "json/value.h"
+#include "pipeline/state/state_file.h"
+#include "project/project_paths.h"
 #include "reconstruction/splats/identity.h"
 
 namespace torvane::pipeline {
@@ -31,5 +33,12 @@ struct InitializationReceipt {
   bool operator==(const InitializationReceipt&) const = default;
   static const json::Type& json();
 };
+
+// What the files of a run in this state are made for.
+Result<InitializationBinding> expected_initialization_binding(const PipelineStateFile& state);
+
+Result<> save_training_initialization(const project::ProjectPaths& paths,
+                                      const PipelineStateFile& state, const Path& dataset,
+                                      std::vector<reconstruction::GaussianIdentity> owned);
 
 }  // namespace torvane::pipeline

@@ -1,0 +1,142 @@
+#include "pipeline/artifacts/training_dataset.h"
+#include "pipeline/artifacts/dataset_manifest.h"
+#include "pipeline/stages/stages.h"
+#include "pipeline/training/test_run.h"
+
+namespace torvane::pipeline {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class DatasetStage : public TrainingRun {
+ protected:
+  std::string prepare() {
+    const auto prepared = prepare_training_dataset(run);
+    return prepared ? "" : prepared.error().detail();
+  }
+  std::string description() { return platform::read_file(description_file).value_or(""); }
+  size_t descriptions_aside() {
+    return std::ranges::count_if(*platform::list_folder(run.dataset()), [](const auto& name) {
+      return name.starts_with("inputs-dataset.previous-");
+    });
+  }
+  const Path description_file = run.dataset() / "inputs-dataset.json";
+};
+
+TEST_F(DatasetStage, TakesPicturesAsTheyAre) {
+  trainer_knows("1");
+  ASSERT_EQ(prepare(), "");
+  EXPECT_EQ(calls("colmap"), 0U);
+  const auto same_file = [&](const char* name) {
+    return platform::file_status(run.paths.frames_dir / name)
+        ->same_file(*platform::file_status(run.dataset() / "images" / name));
+  };
+  EXPECT_TRUE(same_file("left.png") && same_file("right.png"));
+  EXPECT_EQ(run.inputs().reference_image, "left.png");
+  EXPECT_THAT(
+      *run.state.brush_training.dataset_identity,
+      testing::MatchesRegex(R"(\["content-bound-dataset-v1",3,"[0-9a-f]{64}",)"
+                            R"("[0-9a-f]{64}",\["left\.png","right\.png"\],"fast",1,true\])"));
+  EXPECT_THAT(description(), HasSubstr(fmt::format(R"(,
+  {{
+    "path": "{}",
+    "has_erp": false,
+    "max_edge": 64,
+    "reference": "left.png",
+    "derivation_version": 3
+  }}
+])",
+                                                   run.dataset().native())));
+
+  // Nothing is done twice, and what was settled for the training stays.
+  const auto before = *platform::file_status(description_file);
+  run.state.brush_training.resolved.emplace();
+  run.state.brush_complete = true;
+  ASSERT_EQ(prepare(), "");
+  EXPECT_TRUE(platform::file_status(description_file)->is_untouched_since(before));
+  EXPECT_TRUE(run.state.brush_complete && run.state.brush_training.resolved);
+
+  // Another picture under the same name makes another dataset, for another training.
+  write_picture("right.png", {64, 48}, 200);
+  ASSERT_EQ(prepare(), "");
+  EXPECT_EQ(descriptions_aside(), 1U);
+  EXPECT_TRUE(same_file("right.png"));
+  EXPECT_FALSE(run.state.brush_complete || run.state.brush_training.resolved);
+
+  write_picture("right.png", {63, 48});
+  EXPECT_EQ(prepare(), "Native training image/camera dimensions mismatch");
+  EXPECT_FALSE(platform::path_exists(description_file) ||
+               platform::path_exists(run.dataset() / "sparse/0"));
+}
+
+TEST_F(DatasetStage, UndistortsForATrainerThatDoesNotKnowTheLens) {
+  // The new camera looks 16 pixels further to the right.
+  trainer_knows("0");
+  reconstruction::ColmapSparseModel flat = model;
+  flat.cameras[0].params = {500, 500, 304, 240};
+  ASSERT_TRUE(write_colmap_model_binary(flat, folder / "flat"));
+  script(engines.colmap, fmt::format("mkdir images && cp {}/* images && cp -r {} sparse",
+                                     run.paths.frames_dir.native(), (folder / "flat").native()));
+  ASSERT_EQ(prepare(), "");
+  const auto path = [&](const char* name) { return (run.paths.work_dir / name).native(); };
+  EXPECT_EQ(calls(fmt::format("colmap image_undistorter --image_path {} --input_path {} "
+                              "--output_path {} --output_type COLMAP --copy_policy copy "
+                              "--max_image_size -1 --max_scale 1",
+                              path("frames"), path("ordinary-training-model"),
+                              path("undistorted-training"))),
+            1U);
+  EXPECT_EQ(load_training_dataset(run.dataset(), {})->model.cameras, flat.cameras);
+
+  // The left half was transparent.
+  const media::Picture picture = *media::read_png(run.dataset() / "images/left.png");
+  const auto alpha = [&](size_t column) { return picture.samples[column * 4 + 3]; };
+  EXPECT_THAT((std::array{alpha(15), alpha(16), alpha(47), alpha(48)}),
+              ElementsAre(0, 255, 255, 0));
+
+  // COLMAP may end well without having done all.
+  script(engines.colmap, "mkdir images sparse");
+  write_picture("right.png", {64, 48}, 200);
+  EXPECT_NE(prepare(), "");
+  EXPECT_FALSE(platform::path_exists(description_file));
+}
+
+TEST_F(DatasetStage, HasAManifestWhileItIsWhole) {
+  trainer_knows("1");
+  ASSERT_EQ(prepare(), "");
+  const auto manifest = [&] { return build_training_dataset_manifest(run.paths, "1", "u", {}); };
+  const auto first = manifest();
+  ASSERT_TRUE(first) << first.error().text();
+  EXPECT_EQ(first->expected_count, 2U);
+  std::vector<std::string> files;
+  for (const ArtifactFile& file : first->files)
+    files.push_back(file.relative_path + (file.sha256 ? "" : " without digest"));
+  const std::string dataset = "work/brush/dataset/";
+  EXPECT_THAT(files,
+              ElementsAre(dataset + "images/left.png without digest",
+                          dataset + "images/right.png without digest",
+                          dataset + "inputs-dataset.json", dataset + "sparse/0/cameras.bin",
+                          dataset + "sparse/0/images.bin", dataset + "sparse/0/points3D.bin"));
+  EXPECT_EQ(*manifest(), *first);
+
+  const std::string whole = description();
+  const auto with = [&](std::string_view from, std::string_view to) {
+    std::string changed = whole;
+    replace(description_file, changed.replace(changed.find(from), from.size(), to));
+    const auto built = manifest();
+    return built ? "" : built.error().detail();
+  };
+  const std::string refused = "Generation artifact is missing, changed, or inconsistent";
+  EXPECT_EQ(with("\"max_edge\": 64", "\"max_edge\": 1"), "");
+  EXPECT_EQ(with("\"max_edge\": 64", "\"max_edge\": 0"), refused);
+  EXPECT_NE(with("\"max_edge\": 64", "\"max_edge\": 1.5"), "");
+  EXPECT_EQ(with("\"reference\": \"left", "\"reference\": \"other"), refused);
+  EXPECT_EQ(with(run.dataset().native(), folder.native()), refused);
+  EXPECT_EQ(with(whole, "[\"\", {}]"), "Missing training dataset identity");
+  replace(description_file, whole);
+  ASSERT_TRUE(platform::remove_file(run.dataset() / "images/left.png"));
+  EXPECT_TRUE(manifest().error().is_not_found());
+}
+
+}  // namespace
+}  // namespace torvane::pipeline

@@ -1,0 +1,37 @@
+// How long a generation will take: a baseline by its size, corrected by how long like ones took on
+// this machine.
+#pragma once
+
+#include "pipeline/state/runtime_history.h"
+#include "presets/training_preset.h"
+
+namespace torvane::pipeline {
+
+struct PlannedRun {
+  bool from_images = false;
+  Quality quality = Quality::kFast;
+  uint64_t total_frames = 0;  // of the input
+  uint64_t frame_count = 0;   // that will be worked on
+  uint32_t working_width = 0;
+  std::optional<presets::ResolvedBrushTrainingPreset> preset;
+  std::optional<uint32_t> calibration_key;
+};
+
+enum class EstimateConfidence { kLow, kMedium, kHigh };
+ENUM_NAMES(EstimateConfidence, "low", "medium", "high");
+
+struct RuntimeEstimate {
+  uint64_t estimated_ms = 0;
+  uint64_t lower_bound_ms = 0;
+  uint64_t upper_bound_ms = 0;
+  EstimateConfidence confidence = EstimateConfidence::kLow;
+  uint64_t sample_count = 0;
+  std::string basis;  // what it rests on, for the user
+
+  static const json::Type& json();
+};
+
+RuntimeEstimate estimate_generation_time(const PlannedRun& run,
+                                         const std::vector<FinishedRun>& history);
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,110 @@
+#include "pipeline/training/trainer_run.h"
+
+#include "engines/brush_run.h"
+#include "engines/pipeline_error.h"
+#include "pipeline/state/run_documents.h"
+#include "platform/files.h"
+#include "reconstruction/colmap/model_reader.h"
+
+namespace torvane::pipeline {
+namespace {
+
+using engines::BrushTrainingCheckpoint;
+
+AlphaInterpretation alpha_of(const PipelineStateFile& state) {
+  if (const auto& options = state.brush_training.execution_options) return options->alpha;
+  return state.actual_transparency == true ? AlphaInterpretation::kTransparent
+                                           : AlphaInterpretation::kRuntimeDefault;
+}
+
+// The trainer's own lines tell only what it has found.
+Result<> note_gpu(const Path& log, const engines::TrainingGpu& gpu) {
+  TRY(platform::create_folders(log.parent_path()));
+  const std::string device =
+      gpu.brush_device.value_or(gpu.automatic ? "DiscreteGpu(0)" : "automatic");
+  return TRY(platform::File::append(log))
+      .write(fmt::format("[BrushGpu] {} {}\n", gpu.name.value_or("unverified"), device));
+}
+
+Result<Path> train_once(Run& run, const engines::TrainingGpu& gpu,
+                        const std::optional<TrustedInitialization>& initialization) {
+  BrushTrainingCheckpoint& training = run.state.brush_training;
+  const bool is_retry = training.oom_retry_started && !training.oom_retry_used;
+  engines::EngineStep step = run.engine_step(is_retry ? "brush-retry.log" : "brush.log");
+  step.observer = run.context.show_engine(PipelineEngine::kBrush);
+  TRY(note_gpu(step.log, gpu));
+  engines::BrushTraining request{.dataset = run.dataset(),
+                                 .export_folder = training_folder(run),
+                                 .preset = training.resolved->preset,
+                                 .alpha = alpha_of(run.state),
+                                 .gpu = gpu};
+  if (initialization) request.initial_sh_degree = initialization->identity.sh_degree;
+  auto model = engines::run_trainer(step, request, run.context);
+  // A retry that the user has stopped is still to be done.
+  if (is_retry && (model || !model.error().is_cancelled())) training.oom_retry_used = true;
+  TRY(save_training_state(run.paths, run.state));
+  return model;
+}
+
+std::optional<uint64_t> last_splat_count(const Error& error) {
+  const EngineFailure* failure = error.engine_failure();
+  return failure ? failure->last_splat_count : std::nullopt;
+}
+
+bool may_retry(const PipelineStateFile& state) {
+  const BrushTrainingCheckpoint& training = state.brush_training;
+  if (training.oom_retry_started || training.oom_retry_used) return false;
+  const auto& policy = state.generation_policy;
+  return policy ? policy->auto_retry_enabled : state.planner_enabled;
+}
+
+}  // namespace
+
+Path training_folder(const Run& run) {
+  const auto& reshoot = run.state.reshoot;
+  const int fallbacks = reshoot && reshoot->recipe ? reshoot->recipe->training_fallbacks : 0;
+  return run.paths.brush_dir / fmt::format("collection-training-{}", fallbacks);
+}
+
+bool ran_out_of_graphics_memory(const Error& error) {
+  return engines::pipeline_error_code(error) == name_of(FailureClass::kBrushOutOfMemory);
+}
+
+Result<std::optional<presets::ResolvedBrushTrainingPreset>> smaller_trainer_settings(
+    const Run& run, const Error& failure,
+    const std::optional<TrustedInitialization>& initialization) {
+  const uint64_t initial_splats =
+      initialization
+          ? initialization->identity.splat_count
+          : TRY(reconstruction::read_colmap_count_header(run.dataset() / "sparse/0/points3D.bin"));
+  return presets::oom_retry_preset(*run.state.brush_training.resolved, last_splat_count(failure),
+                                   initial_splats);
+}
+
+Result<Path> run_brush_training(Run& run, const engines::TrainingGpu& gpu,
+                                const std::optional<TrustedInitialization>& initialization) {
+  BrushTrainingCheckpoint& training = run.state.brush_training;
+  if (training.execution_options && training.execution_options->version != 1)
+    return fail("Unsupported saved Brush execution options");
+  TRY(verify_initialization_before_start(run.paths.root, run.dataset(), initialization,
+                                         run.cancel()));
+
+  auto model = train_once(run, gpu, initialization);
+  if (model || !ran_out_of_graphics_memory(model.error()) || !may_retry(run.state)) return model;
+  auto smaller = TRY(smaller_trainer_settings(run, model.error(), initialization));
+  if (!smaller) return model;
+  const auto last_splats = last_splat_count(model.error());
+  run.report(PipelineStage::kTrainingSplats,
+             fmt::format("[BrushRetry] reason=OutOfMemory from={} to={} lastReportedSplats={} "
+                         "maxSplats={}，复用现有 SfM 和训练数据重试一次",
+                         presets::shown_name(training.resolved->profile),
+                         presets::shown_name(smaller->profile), last_splats.value_or(0),
+                         smaller->preset.max_splats.value_or(0)));
+  training.resolved = std::move(smaller);
+  training.oom_retry_source_count = last_splats;
+  training.oom_retry_started = true;
+  TRY(save_training_state(run.paths, run.state));
+  return train_once(run, gpu, initialization);
+}
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,52 @@
+#include "pipeline/training/training_fallback.h"
+
+#include "activity/redaction.h"
+#include "pipeline/training/trainer_run.h"
+
+namespace torvane::pipeline {
+
+Result<bool> take_training_fallback(Run& run, const Error& failure) {
+  PipelineStateFile& state = run.state;
+  auto& plan = state.inputs->execution_plan;
+  if (!plan || !plan->fallback.allow_algorithm_fallback ||
+      plan->fallback.training_fallbacks_used > 0)
+    return false;
+  engines::BrushTrainingCheckpoint& training = state.brush_training;
+  if (ran_out_of_graphics_memory(failure)) {
+    auto smaller = TRY(smaller_trainer_settings(run, failure));
+    if (!smaller && std::holds_alternative<SparsePointsSeed>(plan->training_seed.value))
+      return false;
+    if (smaller) training.resolved = std::move(smaller);
+  } else {
+    training.resolved.reset();
+  }
+
+  plan->fallback.training_fallbacks_used = 1;
+  plan->training_seed = {SparsePointsSeed()};
+  if (state.reshoot && state.reshoot->recipe) {
+    ReshootRecipe& recipe = *state.reshoot->recipe;
+    ++recipe.training_fallbacks;
+    recipe.actual.training = TrainingMode::kCold;
+    recipe.warm_parameters.reset();
+  }
+  training.fine_splat_budget.reset();
+  state.brush_complete = false;
+  state.validated_output.reset();
+  return true;
+}
+
+Error with_earlier_failure(const Run& run, const Error& error,
+                           const std::optional<Error>& earlier) {
+  if (!earlier || error.is_cancelled()) return error;
+  constexpr size_t kMostBytes = 2048;
+  std::string text = activity::redact_log_text(earlier->text(),
+                                               activity::collect_private_tokens({run.paths.root}));
+  if (text.size() > kMostBytes) {
+    size_t end = kMostBytes;
+    while ((text[end] & 0xC0) == 0x80) --end;  // not within a character
+    text.resize(end);
+  }
+  return error.with_context("#previous_attempt_context_only=true\n" + text);
+}
+
+}  // namespace torvane::pipeline
