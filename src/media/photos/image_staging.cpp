@@ -28,9 +28,9 @@ class Staging {
 
     TRY(link_photos());
     const bool has_transparency = TRY(mask_photos_with_alpha());
-    if (has_transparency) {
+    if (has_transparency || (target_.preparation_policy && !with_alpha_.empty())) {
       TRY(mask_opaque_photos());
-    } else if (!target_.preparation_policy) {
+    } else {
       for (const size_t i : with_alpha_) TRY(platform::remove_file(mask(i)));
     }
 

@@ -100,13 +100,14 @@ TEST_F(ImageStaging, NeverChangesAPhoto) {
   EXPECT_EQ(*read_png(current.masks / "frame_000001.jpg.png"), opaque_mask(kSize));
 }
 
+// COLMAP wants masks for all photos or for none.
 TEST_F(ImageStaging, AlphaWithoutTransparencyNeedsNoMasks) {
   add("10.png", png(kSize, 16, 6, std::string(128, '\xFF')));
   for (const WorkingImages& target : {older, current}) {
     const auto verified = stage_image_sequence(inspected(), target);
     ASSERT_TRUE(verified) << verified.error().text();
     EXPECT_FALSE(verified->masks_expected);
-    EXPECT_EQ(contents(target.masks).size(), target.preparation_policy ? 1 : 0);
+    EXPECT_EQ(contents(target.masks).size(), target.preparation_policy ? 10 : 0);
   }
   EXPECT_EQ(read_png(current.colmap_images / "frame_000010.png")->sample_bytes, 2);
 }

@@ -1,7 +1,7 @@
 #include "pipeline/artifacts/stage_manifests.h"
 
 #include "base/sha256.h"
-#include "engines/brush_command.h"
+#include "engines/brush_run.h"
 #include "json/json.h"
 #include "media/extracted_frames.h"
 #include "media/pictures/picture_header.h"
@@ -77,15 +77,6 @@ Path training_folder(const project::ProjectPaths& paths, const PipelineStateFile
          fmt::format("collection-training-{}", recipe ? recipe->training_fallbacks : 0);
 }
 
-Result<std::optional<Path>> find_trained_model(const Path& folder, const CancelToken& cancel) {
-  const Path plain = folder / engines::kTrainerExport;
-  for (const Path& file : {plain, Path(plain) += ".ply"}) {
-    if (TRY(normalize_artifact_result(reconstruction::check_brush_output_ply(file), cancel)))
-      return file;
-  }
-  return std::nullopt;
-}
-
 Result<ArtifactManifest> build_prepared_manifest(const ManifestRequest& request) {
   std::vector<ArtifactFile> files;
   std::set<std::string_view> names;
@@ -138,8 +129,7 @@ Result<ArtifactManifest> build_reconstruction_manifest(const ManifestRequest& re
 }
 
 Result<ArtifactManifest> build_trainer_candidate_manifest(const ManifestRequest& request) {
-  const auto file =
-      TRY(find_trained_model(training_folder(request.paths, request.state), request.cancel));
+  const auto file = engines::find_trainer_export(training_folder(request.paths, request.state));
   if (!file) return artifact_unavailable_error();
   const uint64_t splats = TRY(reconstruction::check_brush_output_ply(*file)).splat_count;
   std::string recipe = TRY(trainer_recipe_identity(request.state));

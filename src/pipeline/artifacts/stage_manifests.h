@@ -27,8 +27,6 @@ Result<std::string> trainer_recipe_identity(const PipelineStateFile& state);
 Path database_path(const project::ProjectPaths& paths);
 // Into which the trainer writes its model; each fallback has a folder of its own.
 Path training_folder(const project::ProjectPaths& paths, const PipelineStateFile& state);
-// The model that the trainer has left there, when it is whole.
-Result<std::optional<Path>> find_trained_model(const Path& folder, const CancelToken& cancel);
 
 Result<ArtifactManifest> build_prepared_manifest(const ManifestRequest& request);
 Result<ArtifactManifest> build_features_manifest(

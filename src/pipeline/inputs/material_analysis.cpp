@@ -6,10 +6,12 @@
 #include "base/threads.h"
 #include "engines/ffprobe.h"
 #include "json/record.h"
+#include "media/image_listing.h"
 #include "media/input_identity.h"
 #include "media/photos/image_sequence.h"
 #include "media/video/video_projection.h"
 #include "pipeline/inputs/input_identity.h"
+#include "pipeline/inputs/input_paths.h"
 #include "platform/files.h"
 
 namespace torvane::pipeline {
@@ -38,59 +40,128 @@ JSON_RECORD(ReshootSourceSummary, required("identity", &ReshootSourceSummary::id
 
 namespace {
 
-Result<std::string> identity_of(const Path& path) {
-  if (platform::is_folder(path)) return compute_input_identity({ImageFolder{path}});
-  return compute_input_identity({VideoFile{path}});
+using Dimensions = std::vector<std::array<uint32_t, 2>>;
+
+// What is in a source's files, whatever a request says about them.
+struct Content {
+  InputAnalysis analysis;  // its projection holds the identity of the files
+  Dimensions dimensions;   // of pictures
+  uint64_t panoramas = 0;  // among the pictures, as they themselves say
+};
+
+InputSource source_of(const Path& path) {
+  if (platform::is_folder(path)) return {ImageFolder{path}};
+  return {VideoFile{path}};
 }
 
-Result<InputAnalysis> analyze(const engines::EnginePaths& engines, const Path& path,
-                              process::RunContext& run) {
-  if (platform::is_folder(path)) {
-    const media::ImageSequence images =
-        TRY(media::analyze_image_folder(path, media::SequenceSizes::kAny, run.cancel));
-    return InputAnalysis{.input_type = ProjectInputType::kImages,
-                         .image_sequence = images.info,
-                         .projection_detection = images.projection};
-  }
+Result<Content> read_video(const engines::EnginePaths& engines, const Path& path,
+                           process::RunContext& run) {
   const engines::VideoProbe video = TRY(engines::probe_media(engines, path, run));
   const bool is_mp4 = equal_ignoring_case(path.extension().native(), ".mp4");
-  return InputAnalysis{
-      .input_type = ProjectInputType::kVideo,
-      .video = video.info,
-      .projection_detection = media::detect_projection(video.report, video.info, is_mp4)};
+  return Content{
+      {.input_type = ProjectInputType::kVideo,
+       .video = video.info,
+       .projection_detection = media::detect_projection(video.report, video.info, is_mp4)}};
 }
 
-bool is_of(const InputAnalysis& analysis, const std::string& identity) {
-  return analysis.projection_detection &&
-         analysis.projection_detection->source_identity == identity;
+Result<Content> read_pictures(const InputSource& source, process::RunContext& run) {
+  const media::ImageSequence pictures = TRY(media::inspect_image_sequence(
+      TRY(list_input_sources(source)), media::SequenceSizes::kAny, run.cancel));
+  Content content{{.input_type = ProjectInputType::kImages,
+                   .image_sequence = pictures.info,
+                   .projection_detection = pictures.projection}};
+  std::set<std::array<uint32_t, 2>> dimensions;
+  for (const media::ImageProjectionInfo& picture : pictures.images) {
+    dimensions.insert({picture.stored_size.width, picture.stored_size.height});
+    content.panoramas += picture.gpano_full_erp;
+  }
+  content.dimensions.assign(dimensions.begin(), dimensions.end());
+  return content;
+}
+
+Result<Content> find_content(const engines::EnginePaths& engines, const InputSource& source,
+                             process::RunContext& run) {
+  constexpr size_t kRemembered = 64;
+  static std::timed_mutex mutex;
+  static std::deque<Content> memory;
+
+  const std::string identity = TRY(compute_input_identity(source));
+  const auto lock = TRY(lock_unless_cancelled(mutex, run.cancel));
+  for (const Content& known : memory)
+    if (known.analysis.projection_detection->source_identity == identity) return known;
+
+  const auto* video = std::get_if<VideoFile>(&source.value);
+  Content content =
+      video ? TRY(read_video(engines, video->path, run)) : TRY(read_pictures(source, run));
+  if (compute_input_identity(source) != identity) return fail(media::material_changed_error());
+  content.analysis.projection_detection->source_identity = identity;
+  if (memory.size() == kRemembered) memory.pop_front();
+  memory.push_back(content);
+  return content;
+}
+
+Result<> check_pictures(const InputSource& source) {
+  const std::vector<Path> files = TRY(list_input_sources(source));
+  if (files.size() < 2 || !std::ranges::all_of(files, media::is_supported_image_file))
+    return fail("每个图片集至少需要2张图片。");
+  return {};
+}
+
+Result<> check_panoramas(const Content& content) {
+  if (content.panoramas == 0) return {};
+  if (content.panoramas < content.analysis.image_sequence->image_count)
+    return fail("同一图片集请使用相同的图片类型，普通图片与全景图片请分开添加。");
+  if (!content.analysis.projection_detection->supported_erp)
+    return fail(
+        "不支持此图片集的全景格式。请使用同尺寸、已拼接、单目、完整 360°×180° 的 2:1 ERP 图片。");
+  return {};
 }
 
 }  // namespace
 
 Result<InputAnalysis> analyze_material_source(const engines::EnginePaths& engines, const Path& path,
                                               process::RunContext& run) {
-  constexpr size_t kRemembered = 8;
-  static std::timed_mutex mutex;
-  static std::deque<InputAnalysis> memory;
-
-  const std::string identity = TRY(identity_of(path));
-  const auto lock = TRY(lock_unless_cancelled(mutex, run.cancel));
-  for (const InputAnalysis& known : memory)
-    if (is_of(known, identity)) return known;
-
-  InputAnalysis analysis = TRY(analyze(engines, path, run));
-  if (identity_of(path) != identity) return fail(media::material_changed_error());
-  analysis.projection_detection->source_identity = identity;
-  if (memory.size() == kRemembered) memory.pop_front();
-  memory.push_back(analysis);
-  return analysis;
+  return TRY(find_content(engines, source_of(path), run)).analysis;
 }
 
 Result<InputAnalysis> reuse_or_analyze_material(const engines::EnginePaths& engines,
                                                 const std::optional<InputAnalysis>& earlier,
                                                 const Path& path, process::RunContext& run) {
-  if (earlier && is_of(*earlier, TRY(identity_of(path)))) return *earlier;
+  const std::string identity = TRY(compute_input_identity(source_of(path)));
+  if (earlier && earlier->projection_detection &&
+      earlier->projection_detection->source_identity == identity)
+    return *earlier;
   return analyze_material_source(engines, path, run);
+}
+
+Result<MaterialAnalysis> analyze_material(const engines::EnginePaths& engines,
+                                          const MaterialInput& material, Quality quality,
+                                          const std::optional<presets::GenerationPolicy>& policy,
+                                          process::RunContext& run) {
+  const bool is_video = std::holds_alternative<VideoFile>(material.source.value);
+  if (!is_video) TRY(check_pictures(material.source));
+  Content content = TRY(find_content(engines, material.source, run));
+  if (!is_video) TRY(check_panoramas(content));
+
+  MaterialAnalysis analysis{
+      .id = material.id,
+      .identity = content.analysis.projection_detection->source_identity,
+      .video = content.analysis.video,
+      .image_sequence = content.analysis.image_sequence,
+      .dimensions = std::move(content.dimensions),
+      .projection_detection = *std::move(content.analysis.projection_detection)};
+  if (std::holds_alternative<ImageFolder>(material.source.value))
+    analysis.legacy_identity = analysis.identity;
+  if (!analysis.video) return analysis;
+  if (!policy) {
+    analysis.plan =
+        media::plan_video_frames(*analysis.video, quality, media::FrameChoice::kCandidates);
+    return analysis;
+  }
+  analysis.plan = TRY(media::validate_frame_sampling_options(*policy, material.frame_removal_fps,
+                                                             *analysis.video, quality));
+  analysis.frame_sampling_range = media::frame_sampling_range(*policy, *analysis.video, quality);
+  return analysis;
 }
 
 }  // namespace torvane::pipeline

@@ -13,6 +13,7 @@
 #include "media/frame_plan.h"
 #include "media/image_sequence_info.h"
 #include "media/projection_detection.h"
+#include "pipeline/inputs/generation_inputs.h"
 #include "process/run_context.h"
 
 namespace torvane::pipeline {
@@ -55,14 +56,23 @@ struct ReshootSourceSummary {
   static const json::Type& json();
 };
 
-// Looks at a video or a folder of photos; the projection holds the identity of its files. What was
-// found is remembered while they stay the same. One analysis runs at a time. Fails with
-// media::material_changed_error() when the files change meanwhile.
+// What is found in files is remembered while they stay the same. One analysis runs at a time. All
+// of these fail when the files change meanwhile.
+
+// Looks at a video or a folder of photos; the projection holds the identity of its files.
 Result<InputAnalysis> analyze_material_source(const engines::EnginePaths& engines, const Path& path,
                                               process::RunContext& run);
 // The same, but an earlier answer is taken where it still holds.
 Result<InputAnalysis> reuse_or_analyze_material(const engines::EnginePaths& engines,
                                                 const std::optional<InputAnalysis>& earlier,
                                                 const Path& path, process::RunContext& run);
+
+// One capture of a request, and the plan for its frames where it is a video. Fails when it can't be
+// used: fewer than two pictures, panoramas among ordinary ones or in a form that the system doesn't
+// know, and frames to remove that the policy doesn't allow. No policy means the tier's own plan.
+Result<MaterialAnalysis> analyze_material(const engines::EnginePaths& engines,
+                                          const MaterialInput& material, Quality quality,
+                                          const std::optional<presets::GenerationPolicy>& policy,
+                                          process::RunContext& run);
 
 }  // namespace torvane::pipeline

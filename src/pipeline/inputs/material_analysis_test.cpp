@@ -37,10 +37,10 @@ TEST_F(MaterialAnalysisTest, IsMadeOnceForFilesThatStayTheSame) {
   EXPECT_TRUE(reuse_or_analyze_material(engines, *first, clip, run));
   EXPECT_EQ(calls("ffprobe"), 0u);
 
-  // Seven others and this one are as many as are remembered.
-  for (int i = 0; i < 8; ++i)
+  // 63 others and this one are as many as are remembered.
+  for (int i = 0; i < 64; ++i)
     EXPECT_TRUE(analyze_material_source(engines, add(fmt::format("{}.mp4", i)), run));
-  EXPECT_EQ(calls("ffprobe"), 8u);
+  EXPECT_EQ(calls("ffprobe"), 64u);
   EXPECT_TRUE(reuse_or_analyze_material(engines, *first, clip, run));
   EXPECT_EQ(calls("ffprobe"), 0u) << "the caller has it";
   add("clip.MP4", "another");
@@ -68,6 +68,33 @@ TEST_F(MaterialAnalysisTest, KnowsFoldersOfPhotos) {
   EXPECT_EQ(photos->input_type, ProjectInputType::kImages);
   EXPECT_EQ(photos->image_sequence->width, 50u);
   EXPECT_EQ(photos->projection_detection->source_identity.size(), 64u);
+}
+
+TEST_F(MaterialAnalysisTest, RefusesPicturesThatCantBeOneCapture) {
+  const auto panorama = [&](const char* name, media::PictureSize size) {
+    const std::string xmp =
+        media::fixtures::xmp(media::fixtures::full_panorama(size.width, size.height));
+    return add(name, media::fixtures::jpeg(size, media::fixtures::xmp_segment(xmp)));
+  };
+  const Path photo = add("1.jpg", media::fixtures::jpeg({40, 30}));
+  const Path large = add("2.JPG", media::fixtures::jpeg({30, 40}));
+  const Path sphere = panorama("3.jpg", {128, 64}), other = panorama("4.jpg", {256, 128});
+  const auto problem = [&](std::vector<Path> pictures) {
+    const auto found = analyze_material(
+        engines, {.id = "a", .source = {ImageFiles{std::move(pictures)}}}, Quality::kFast, {}, run);
+    return found ? "" : found.error().detail();
+  };
+  EXPECT_EQ(problem({photo, large}), "");
+  EXPECT_EQ(problem({photo}), "每个图片集至少需要2张图片。");
+  EXPECT_EQ(problem({photo, add("notes.txt")}), "每个图片集至少需要2张图片。");
+  EXPECT_EQ(problem({photo, sphere}),
+            "同一图片集请使用相同的图片类型，普通图片与全景图片请分开添加。");
+  EXPECT_TRUE(problem({sphere, other}).starts_with("不支持此图片集的全景格式。"));
+
+  const auto found = analyze_material(engines, {.id = "b", .source = {ImageFiles{{photo, large}}}},
+                                      Quality::kFast, {}, run);
+  EXPECT_EQ(found->id, "b");
+  EXPECT_EQ(found->dimensions, (std::vector<std::array<uint32_t, 2>>{{30, 40}, {40, 30}}));
 }
 
 }  // namespace

@@ -1,14 +1,116 @@
-#include "reconstruction/mapping/matching.h"
+#include "pipeline/stages/matching.h"
 
+#include "base/text.h"
+#include "media/working_files.h"
+#include "pipeline/stages/pair_list.h"
 #include "pipeline/stages/stages.h"
+#include "presets/quality_settings.h"
+#include "reconstruction/mapping/matching.h"
+#include "reconstruction/mapping/retrieval.h"
 
 namespace torvane::pipeline {
+namespace {
 
-Result<> match_pictures(Run& run) {
+using Names = std::vector<std::string>;
+
+// As many pairs of pictures are compared without asking first which ones look alike.
+constexpr uint64_t kMostPairs = 20'000;
+// With so many that follow it a frame of a video is compared.
+constexpr size_t kNeighbours = 10;
+
+class SourceMatching {
+ public:
+  SourceMatching(Run& run, MatchingReach reach)
+      : run_(run),
+        expanded_(reach == MatchingReach::kExpanded),
+        matching_{.database = run.database(), .gpu = run.colmap_gpu()},
+        step_(run.engine_step("colmap.log")) {}
+
+  Result<> match_only(const SourceCheckpoint& source) {
+    const auto how = order_of(source);
+    if (how.sequential)
+      return reconstruction::run_colmap_sequential_matcher(matching_, how.loop_detection, step_,
+                                                           run_.context);
+    return reconstruction::run_colmap_exhaustive_matcher(matching_, step_, run_.context);
+  }
+
+  // Each source in itself, and with all before it.
+  Result<> match_all(const std::vector<SourceCheckpoint>& sources) {
+    const Path file = run_.paths.colmap_dir / "input-pairs.txt";
+    PairList pairs = TRY(PairList::create(file));
+    Names before, in_loops;
+    for (const SourceCheckpoint& source : sources) {
+      TRY(add_pairs_between(before, source.names, pairs));
+      const auto how = order_of(source);
+      // The finished project that others are added to has been matched.
+      if (source.id != kSourceProjectId) TRY(add_pairs_within(source.names, how.sequential, pairs));
+      if (how.loop_detection) std::ranges::copy(source.names, std::back_inserter(in_loops));
+      std::ranges::copy(source.names, std::back_inserter(before));
+    }
+    TRY(pairs.close());
+    if (pairs.size() > 0)
+      TRY(reconstruction::run_colmap_matches_importer(matching_, file, step_, run_.context));
+    if (in_loops.empty()) return {};
+    const Path list = run_.paths.colmap_dir / "loop-images.txt";
+    TRY(media::write_working_file(list, join(in_loops, "\n") + "\n"));
+    return reconstruction::run_colmap_loop_matcher(matching_, list, step_, run_.context);
+  }
+
+ private:
+  presets::ImageMatching order_of(const SourceCheckpoint& source) const {
+    const auto& materials = std::get<MaterialInputs>(run_.inputs().request.value).items;
+    const auto material = std::ranges::find(materials, source.id, &MaterialInput::id);
+    return presets::choose_image_matching(
+        run_.state.preset, run_.state.planner_enabled,
+        source.video ? ProjectInputType::kVideo : ProjectInputType::kImages, source.names.size(),
+        material == materials.end() ? ImageMatchingStrategy::kExhaustive
+                                    : material->image_matching_strategy);
+  }
+
+  Result<> add_pairs_between(const Names& before, const Names& names, PairList& pairs) {
+    if (before.size() * names.size() <= kMostPairs) {
+      for (const std::string& first : before)
+        for (const std::string& second : names) TRY(pairs.add(first, second));
+      return {};
+    }
+    const auto similar = TRY(reconstruction::retrieve_colmap_source_candidates(
+        {.database = run_.database(),
+         .source_images = before,
+         .query_images = names,
+         .candidates_each = expanded_ ? 60u : 30u},
+        step_, run_.context));
+    for (const auto& pair : similar) TRY(pairs.add(pair.query_image, pair.source_image));
+    return {};
+  }
+
+  Result<> add_pairs_within(const Names& names, bool sequential, PairList& pairs) {
+    size_t reach = sequential ? kNeighbours : names.size();
+    if (expanded_) reach = std::max<size_t>(reach, kMostPairs / std::max<size_t>(names.size(), 1));
+    for (size_t i = 0; i < names.size(); ++i) {
+      TRY(run_.cancel().check());
+      for (size_t j = i + 1; j < names.size() && j - i <= reach; ++j)
+        TRY(pairs.add(names[i], names[j]));
+    }
+    return {};
+  }
+
+  Run& run_;
+  const bool expanded_;
+  const reconstruction::Matching matching_;
+  const engines::EngineStep step_;
+};
+
+}  // namespace
+
+Result<> match_sources(Run& run, MatchingReach reach) {
   run.report(PipelineStage::kMatching, "正在匹配图像", 0);
-  return reconstruction::run_colmap_exhaustive_matcher(
-      {.database = run.database(), .gpu = run.colmap_gpu()}, run.engine_step("colmap.log"),
-      run.context);
+  const std::vector<SourceCheckpoint>& sources = run.inputs().sources;
+  SourceMatching matching(run, reach);
+  TRY(sources.size() == 1 && sources[0].id != kSourceProjectId ? matching.match_only(sources[0])
+                                                               : matching.match_all(sources));
+  return reconstruction::check_verified_matches(run.database(), run.engine_step("colmap.log"));
 }
+
+Result<> match_pictures(Run& run) { return match_sources(run, MatchingReach::kNormal); }
 
 }  // namespace torvane::pipeline

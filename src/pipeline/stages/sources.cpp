@@ -1,9 +1,17 @@
 #include "media/source_images.h"
 
+#include "base/sha256.h"
+#include "base/text.h"
+#include "engines/gpu_selection.h"
 #include "media/photos/image_staging.h"
+#include "media/video/frame_times.h"
+#include "media/video/video_frames.h"
 #include "media/video/video_preparation.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
+#include "pipeline/inputs/material_analysis.h"
+#include "pipeline/run/checkpoint.h"
+#include "pipeline/stages/adjusted_progress.h"
 #include "pipeline/stages/stages.h"
 #include "platform/files.h"
 
@@ -17,47 +25,184 @@ bool is_prepared(const Run& run, const SourceCheckpoint& source) {
   });
 }
 
-Result<SourceCheckpoint> prepare_source(Run& run, const MaterialInput& material, size_t index) {
-  SourceCheckpoint source{.id = material.id, .identity = material.identity.value_or("")};
-  source.originals = TRY(list_input_sources(material.source));
-  media::WorkingImages images = TRY(media::begin_source_images(
-      run.paths.work_dir / "inputs" / fmt::format("{:04}", index) / "partial"));
-  images.preparation_policy = run.state.ordinary_image_preparation_version;
-  if (const auto* video = std::get_if<VideoFile>(&material.source.value)) {
-    const auto frames = TRY(media::prepare_video_frames(run.engines,
-                                                        {.video = video->path,
-                                                         .target = images,
-                                                         .logs = run.paths.logs_dir,
-                                                         .quality = run.state.preset},
-                                                        run.context));
-    source.video = frames.info;
-  } else {
-    const auto photos = TRY(
-        media::inspect_image_sequence(source.originals, media::SequenceSizes::kAny, run.cancel()));
-    TRY(media::prepare_photos(photos, images, run.context));
-    source.image_sequence = photos.info;
+// Keeps the source's pictures apart from those of all others, also from those of a finished project
+// that this run adds to.
+std::string picture_prefix(const InputCheckpoint& inputs, size_t index) {
+  const auto project = std::ranges::find(inputs.sources, kSourceProjectId, &SourceCheckpoint::id);
+  for (int batch = 0;; ++batch) {
+    const std::string prefix = fmt::format("b{}_", batch);
+    const auto begins_so = [&](const std::string& name) { return name.starts_with(prefix); };
+    if (project == inputs.sources.end() || std::ranges::none_of(project->names, begins_so))
+      return prefix + fmt::format("s{:04}_", index);
   }
-  const std::string prefix = fmt::format("b0_s{:04}_", index);
+}
+
+media::PictureSize frame_size(const Run& run, const SourceCheckpoint& source) {
+  if (source.projection == VideoProjection::kEquirectangular)
+    return media::panorama_working_size(*source.video, run.state.preset);
+  const auto gpu = engines::choose_training_gpu(run.state.resolved_hardware, {});
+  return media::working_size(*source.video, run.state.preset, gpu.total_memory_mb);
+}
+
+media::FrameState frame_state(const media::FramePlan& plan, uint64_t images, uint64_t masks) {
+  return {.retention_ratio = plan.retention_ratio,
+          .sampling_fps = plan.sampling_fps,
+          .estimated_frames = plan.estimated_frames,
+          .extracted_frames = images,
+          .mask_count = masks,
+          .has_alpha = masks != 0,
+          .initial_extracted_frames = images,
+          .selected_frames = plan.selected_frames,
+          .candidate_frames = plan.candidate_frames,
+          .bridge_source_frames = plan.bridge_source_frames,
+          .rescue_max_frames = plan.rescue_max_frames,
+          .minimum_frame_override_applied = plan.minimum_frame_override_applied};
+}
+
+Result<> take_frames(Run& run, const MaterialInput& material, const media::WorkingImages& target,
+                     SourceCheckpoint& source) {
+  const media::PictureSize size = frame_size(run, source);
+  const auto frames = TRY(media::prepare_video_frames(
+      run.engines,
+      {.video = source.originals.front(),
+       .target = target,
+       .logs = run.paths.logs_dir,
+       .quality = run.state.preset,
+       .automatic_optimization = run.state.planner_enabled,
+       .panorama = source.projection == VideoProjection::kEquirectangular,
+       .info = source.video,
+       .size = size,
+       .policy = run.state.generation_policy,
+       .removal_fps = material.frame_removal_fps},
+      run.context));
+  source.working_dimensions = {size.width, size.height};
+  source.frames = frame_state(frames.plan, frames.frame_count, frames.mask_count);
+  source.frames->image_format = frames.image_format;
+  auto& telemetry = run.inputs().telemetry;
+  if (telemetry && telemetry->source_id == source.id &&
+      telemetry->source_identity == source.identity)
+    telemetry->frame_plan = frames.metrics;
+  return {};
+}
+
+Result<> take_photos(Run& run, const media::WorkingImages& target, SourceCheckpoint& source) {
+  if (source.projection == VideoProjection::kEquirectangular)
+    return fail("暂不支持由全景图片生成模型，请改用全景视频或普通图片。");
+  const auto photos = TRY(
+      media::inspect_image_sequence(source.originals, media::SequenceSizes::kAny, run.cancel()));
+  const media::VerifiedImages prepared = TRY(media::prepare_photos(photos, target, run.context));
+  source.ordinary_image_preparation_version = target.preparation_policy;
+  source.frames = frame_state(media::plan_image_set(prepared.image_count), prepared.image_count,
+                              prepared.mask_count);
+  return {};
+}
+
+// Which frame of the video each picture is: enough to take exactly these frames again.
+Result<std::vector<media::PanoramaFrameRecord>> record_frames(const SourceCheckpoint& source,
+                                                              const Path& times_file,
+                                                              const CancelToken& cancel) {
+  const std::vector<media::PlannedFrame>& frames = source.frames->selected_frames;
+  if (frames.empty()) return {};  // taken at a rate, wherever they fell
+  if (frames.size() != source.names.size()) return fail("Missing source frame mapping");
+  std::map<uint64_t, int64_t> pts;
+  if (platform::is_file(times_file))
+    for (const auto& time :
+         TRY(json::read<std::vector<media::FrameTime>>(TRY(platform::read_file(times_file)))))
+      pts[time.source_frame_index] = time.pts;
+
+  const Path& video = source.originals.front();
+  const std::string digest = TRY(sha256_file(video, cancel));
+  std::vector<media::PanoramaFrameRecord> records;
+  for (size_t i = 0; i < frames.size(); ++i) {
+    const uint64_t index = frames[i].source_frame_index;
+    records.push_back({.prepared_name = source.names[i],
+                       .batch_id = source.id,
+                       .source_name = to_utf8(video.filename().native()),
+                       .source_sha256 = digest,
+                       .source_index = index,
+                       .timestamp_seconds = frames[i].timestamp_seconds});
+    if (const auto exact = pts.find(index); exact != pts.end()) records.back().pts = exact->second;
+  }
+  return records;
+}
+
+Result<SourceCheckpoint> prepare_source(Run& run, const MaterialInput& material, size_t index) {
+  MaterialAnalysis analysis = TRY(analyze_material(run.engines, material, run.state.preset,
+                                                   run.state.generation_policy, run.context));
+  if (analysis.identity != material.identity) return fail("INPUT_CHANGED");
+  SourceCheckpoint source{.id = material.id, .identity = analysis.identity};
+  source.projection = TRY(
+      media::resolve_input_projection_choice(material.projection, analysis.projection_detection));
+  source.originals = TRY(list_input_sources(material.source));
+  source.video = analysis.video;
+  source.image_sequence = analysis.image_sequence;
+  source.dimensions = std::move(analysis.dimensions);
+
+  const Path own = run.paths.work_dir / "inputs" / fmt::format("{:04}", index);
+  media::WorkingImages images = TRY(media::begin_source_images(own));
+  images.preparation_policy = run.inputs().ordinary_image_preparation_version;
+  TRY(source.video ? take_frames(run, material, images, source) : take_photos(run, images, source));
+  const std::string prefix = picture_prefix(run.inputs(), index);
   source.names = TRY(media::share_source_images(images,
                                                 {.frames = run.paths.frames_dir,
                                                  .colmap_images = run.paths.colmap_frames_dir,
                                                  .masks = run.paths.masks_dir,
                                                  .prefix = prefix},
                                                 run.cancel()));
+  if (source.video)
+    source.panorama_records =
+        TRY(record_frames(source, own / "panorama-frame-times.json", run.cancel()));
+  if (TRY(compute_input_identity(material.source)) != source.identity) return fail("INPUT_CHANGED");
   return source;
+}
+
+// "3 of 12 sources", and how far this one is.
+void place_among_sources(process::StepProgress& step, size_t index, size_t count) {
+  if (count == 1) return;
+  if (!step.message.empty())
+    step.message = fmt::format("素材 {}/{} · {}", index + 1, count, step.message);
+  if (!step.fraction && step.total != 0)
+    step.fraction = static_cast<float>(step.current) / static_cast<float>(step.total);
+  if (step.fraction) step.fraction = (static_cast<float>(index) + *step.fraction) / count;
+}
+
+// What was made from the source's earlier pictures is of no use any more.
+void take_in(Run& run, SourceCheckpoint source) {
+  std::vector<SourceCheckpoint>& sources = run.inputs().sources;
+  const auto earlier = std::ranges::find(sources, source.id, &SourceCheckpoint::id);
+  if (earlier == sources.end()) {
+    sources.push_back(std::move(source));
+  } else {
+    *earlier = std::move(source);
+  }
+  PipelineStateFile& state = run.state;
+  state.features_complete = state.matching_complete = false;
+  state.reconstruction_complete = state.brush_complete = false;
+  uint64_t pictures = 0;
+  for (const SourceCheckpoint& prepared : sources) pictures += prepared.names.size();
+  state.frames = media::FrameState{.estimated_frames = pictures, .extracted_frames = pictures};
 }
 
 }  // namespace
 
 Result<> prepare_sources(Run& run) {
-  const auto& materials = std::get<MaterialInputs>(run.inputs().request.value).items;
-  std::vector<SourceCheckpoint>& sources = run.inputs().sources;
-  for (size_t i = 0; i < materials.size(); ++i) {
-    const auto known = std::ranges::find(sources, materials[i].id, &SourceCheckpoint::id);
-    if (known != sources.end() && is_prepared(run, *known)) continue;
-    SourceCheckpoint prepared = TRY(prepare_source(run, materials[i], i));
-    if (known != sources.end()) sources.erase(known);
-    sources.push_back(std::move(prepared));
+  const auto* materials = std::get_if<MaterialInputs>(&run.inputs().request.value);
+  if (!materials) return fail(Error::of(Error::Kind::kColmapDisabled));
+  TRY(input_changed_error(run.inputs().request));
+  const size_t count = materials->items.size();
+  for (size_t i = 0; i < count; ++i) {
+    const MaterialInput& material = materials->items[i];
+    const bool is_there =
+        std::ranges::any_of(run.inputs().sources, [&](const SourceCheckpoint& source) {
+          return source.id == material.id && source.identity == material.identity &&
+                 is_prepared(run, source);
+        });
+    if (is_there) continue;
+    TRY(run.cancel().check());
+    const AdjustedProgress progress(
+        run.context, [=](process::StepProgress& step) { place_among_sources(step, i, count); });
+    take_in(run, TRY(prepare_source(run, material, i)));
+    TRY(save_checkpoint(run));
   }
   run.inputs().prepared = true;
   return check_inputs_unchanged(run.inputs().request);

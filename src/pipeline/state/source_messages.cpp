@@ -4,10 +4,46 @@
 
 #include <algorithm>
 
+#include "base/text.h"
 #include "pipeline/inputs/input_paths.h"
 #include "presets/current_config.h"
 
 namespace torvane::pipeline {
+namespace {
+
+// Nothing where enough of the pictures are in the model, or none at all.
+std::optional<std::string> few_registered(uint64_t registered, uint64_t prepared) {
+  if (registered == 0 || prepared == 0) return std::nullopt;
+  const double ratio = static_cast<double>(registered) / static_cast<double>(prepared);
+  if (ratio >= presets::current_pipeline_config()->shared.good_registration_ratio)
+    return std::nullopt;
+  return fmt::format(
+      "补拍画面已加入 {}/{} 张，部分新增画面未能找到与原场景的联系，效果可能受影响。", registered,
+      prepared);
+}
+
+bool adds_to_project(const InputCheckpoint& checkpoint) {
+  return std::ranges::count(checkpoint.sources, kSourceProjectId, &SourceCheckpoint::id) > 0 ||
+         (checkpoint.execution_plan && checkpoint.execution_plan->success.require_any_new_source);
+}
+
+std::vector<std::string> supplemental_lines(const InputCheckpoint& checkpoint) {
+  uint64_t registered = 0, prepared = 0;
+  for (const SourceAdoption& adoption : checkpoint.source_adoption) {
+    if (!adoption.adopted) continue;
+    registered += adoption.registered_frames;
+    prepared += adoption.prepared_frames;
+  }
+  if (auto line = few_registered(registered, prepared)) return {*std::move(line)};
+  std::vector<std::string> lines;
+  for (const SourceAdoption& adoption : checkpoint.source_adoption)
+    if (adoption.adopted)
+      if (auto line = supplemental_source_line(checkpoint, adoption))
+        lines.push_back(*std::move(line));
+  return lines;
+}
+
+}  // namespace
 
 std::string source_display_name(const InputCheckpoint& checkpoint, std::string_view source_id) {
   std::string name;
@@ -21,14 +57,22 @@ std::string source_display_name(const InputCheckpoint& checkpoint, std::string_v
 
 std::optional<std::string> supplemental_source_line(const InputCheckpoint& checkpoint,
                                                     const SourceAdoption& adoption) {
-  const double ratio = static_cast<double>(adoption.registered_frames) / adoption.prepared_frames;
-  if (adoption.registered_frames == 0 ||
-      ratio >= presets::current_pipeline_config()->shared.good_registration_ratio)
-    return std::nullopt;
-  return fmt::format(
-      "{}：补拍画面已加入 {}/{} 张，部分新增画面未能找到与原场景的联系，效果可能受影响。",
-      source_display_name(checkpoint, adoption.source_id), adoption.registered_frames,
-      adoption.prepared_frames);
+  const auto line = few_registered(adoption.registered_frames, adoption.prepared_frames);
+  if (!line) return std::nullopt;
+  return source_display_name(checkpoint, adoption.source_id) + "：" + *line;
+}
+
+std::optional<std::string> partial_material_warning(const InputCheckpoint& checkpoint) {
+  std::vector<std::string> lines, omitted;
+  if (adds_to_project(checkpoint)) lines = supplemental_lines(checkpoint);
+  for (const SourceAdoption& adoption : checkpoint.source_adoption)
+    if (!adoption.adopted) omitted.push_back(source_display_name(checkpoint, adoption.source_id));
+  if (!omitted.empty())
+    lines.insert(lines.begin(),
+                 fmt::format("部分素材未能参与生成：{}。本次仅使用已连接到同一场景的素材。",
+                             join(omitted, "、")));
+  if (lines.empty()) return std::nullopt;
+  return join(lines, "\n");
 }
 
 }  // namespace torvane::pipeline

@@ -13,4 +13,8 @@ std::string source_display_name(const InputCheckpoint& checkpoint, std::string_v
 std::optional<std::string> supplemental_source_line(const InputCheckpoint& checkpoint,
                                                     const SourceAdoption& adoption);
 
+// What a finished model lacks: captures that did not join it, and pictures that were added to a
+// project and found too little of it. Nothing when all is there.
+std::optional<std::string> partial_material_warning(const InputCheckpoint& checkpoint);
+
 }  // namespace torvane::pipeline

@@ -33,5 +33,35 @@ TEST(SourceMessages, NameTheUsersFiles) {
   EXPECT_EQ(source_display_name(checkpoint, "a"), "a");
 }
 
+TEST(SourceMessages, TellWhatTheModelLacks) {
+  InputCheckpoint checkpoint;
+  checkpoint.request.value = MaterialInputs{{{.id = "a", .source = {VideoFile{"/home/a.mp4"}}},
+                                             {.id = "b", .source = {ImageFolder{"/home/b"}}}}};
+  const auto warning = [&](std::vector<SourceAdoption> adoption) {
+    checkpoint.source_adoption = std::move(adoption);
+    return partial_material_warning(checkpoint).value_or("");
+  };
+  const auto joined = [](const char* id, uint64_t registered, uint64_t prepared) {
+    return SourceAdoption{.source_id = id,
+                          .prepared_frames = prepared,
+                          .registered_frames = registered,
+                          .adopted = true};
+  };
+  const SourceAdoption no_a{.source_id = "a"}, no_b{.source_id = "b"};
+  const std::string few = "张，部分新增画面未能找到与原场景的联系，效果可能受影响。";
+  EXPECT_EQ(warning({joined("a", 1, 50)}), "");
+  EXPECT_EQ(warning({no_a, no_b}),
+            "部分素材未能参与生成：a.mp4、b。本次仅使用已连接到同一场景的素材。");
+
+  checkpoint.sources = {{.id = std::string(kSourceProjectId)}};
+  EXPECT_EQ(warning({joined("a", 40, 50)}), "");
+  EXPECT_EQ(warning({joined("a", 39, 50)}), "补拍画面已加入 39/50 " + few);
+  EXPECT_EQ(warning({joined("a", 100, 100), joined("b", 5, 10)}), "b：补拍画面已加入 5/10 " + few);
+  EXPECT_EQ(warning({no_b, joined("a", 39, 50)}),
+            "部分素材未能参与生成：b。本次仅使用已连接到同一场景的素材。\n"
+            "补拍画面已加入 39/50 " +
+                few);
+}
+
 }  // namespace
 }  // namespace torvane::pipeline

@@ -34,7 +34,7 @@ Result<Path> train_once(Run& run, const engines::TrainingGpu& gpu,
   step.observer = run.context.show_engine(PipelineEngine::kBrush);
   TRY(note_gpu(step.log, gpu));
   engines::BrushTraining request{.dataset = run.dataset(),
-                                 .export_folder = training_folder(run),
+                                 .export_folder = training_folder(run.paths, run.state),
                                  .preset = training.resolved->preset,
                                  .alpha = alpha_of(run.state),
                                  .gpu = gpu};
@@ -59,12 +59,6 @@ bool may_retry(const PipelineStateFile& state) {
 }
 
 }  // namespace
-
-Path training_folder(const Run& run) {
-  const auto& reshoot = run.state.reshoot;
-  const int fallbacks = reshoot && reshoot->recipe ? reshoot->recipe->training_fallbacks : 0;
-  return run.paths.brush_dir / fmt::format("collection-training-{}", fallbacks);
-}
 
 bool ran_out_of_graphics_memory(const Error& error) {
   return engines::pipeline_error_code(error) == name_of(FailureClass::kBrushOutOfMemory);

@@ -83,6 +83,17 @@ Result<std::optional<uint32_t>> find_begun_camera(const Path& database, const Na
   return std::nullopt;
 }
 
+Result<std::map<std::string, uint32_t, std::less<>>> read_image_cameras(const Path& database) {
+  const auto connection = TRY(ColmapDatabase::open_immutable(database));
+  auto row = TRY(connection.query("SELECT name,camera_id FROM images"));
+  std::map<std::string, uint32_t, std::less<>> cameras;
+  while (TRY(row.next())) {
+    const uint32_t camera = TRY(row.number<uint32_t>(1));
+    cameras.emplace(TRY(row.text(0)), camera);
+  }
+  return cameras;
+}
+
 Result<DatabaseTotals> read_database_totals(const Path& database) {
   const auto connection = TRY(ColmapDatabase::open_immutable(database));
   DatabaseTotals totals;

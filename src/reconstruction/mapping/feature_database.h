@@ -1,6 +1,8 @@
 // What COLMAP has found in the pictures: is it complete, and how much is it?
 #pragma once
 
+#include <map>
+
 #include "base/cancel_token.h"
 #include "reconstruction/mapping/name_list.h"
 
@@ -14,6 +16,9 @@ Result<> validate_feature_database(const Path& database, const NameSet& images,
 // The camera of those among these images that the database already has. Nothing when it has none of
 // them, or doesn't exist.
 Result<std::optional<uint32_t>> find_begun_camera(const Path& database, const NameSet& images);
+
+// The camera of every image in the database, by the image's name.
+Result<std::map<std::string, uint32_t, std::less<>>> read_image_cameras(const Path& database);
 
 // How much the mapper has to work on.
 struct DatabaseTotals {

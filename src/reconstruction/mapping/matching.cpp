@@ -15,6 +15,8 @@ namespace {
 
 using engines::add_option;
 
+constexpr uint32_t kLoopImages = 50;  // with which a picture is compared to find a loop
+
 // What all matchers are told.
 Result<std::vector<std::string>> matcher_args(const std::string& subcommand,
                                               const Matching& matching,
@@ -44,6 +46,16 @@ Result<std::optional<Path>> find_vocabulary_tree(const engines::EngineStep& step
   engines::append_colmap_explanation(step, "Loop detection left out: " + tree.error().detail());
   run.report({.message = "引擎缺少词汇树，已跳过闭环检测"});
   return std::nullopt;
+}
+
+Result<> match_with_tree(const Path& tree, const Matching& matching, const Path& image_list,
+                         uint32_t similar_images, const engines::EngineStep& step,
+                         process::RunContext& run) {
+  std::vector<std::string> arguments = TRY(matcher_args("vocab_tree_matcher", matching, step, run));
+  add_option(arguments, "--VocabTreeMatching.vocab_tree_path", tree);
+  add_option(arguments, "--VocabTreeMatching.match_list_path", image_list);
+  add_option(arguments, "--VocabTreeMatching.num_images", similar_images);
+  return match(arguments, matching, step, run);
 }
 
 // What the last COLMAP run of a log says of its trouble.
@@ -77,7 +89,7 @@ Result<> run_colmap_sequential_matcher(const Matching& matching, bool loop_detec
   add_option(arguments, "--SequentialMatching.loop_detection", tree.has_value());
   if (tree) {
     add_option(arguments, "--SequentialMatching.loop_detection_period", 10);
-    add_option(arguments, "--SequentialMatching.loop_detection_num_images", 50);
+    add_option(arguments, "--SequentialMatching.loop_detection_num_images", kLoopImages);
     add_option(arguments, "--SequentialMatching.vocab_tree_path", *tree);
   }
   return match(arguments, matching, step, run);
@@ -95,11 +107,14 @@ Result<> run_colmap_vocab_tree_matcher(const Matching& matching, const Path& ima
                                        uint32_t similar_images, const engines::EngineStep& step,
                                        process::RunContext& run) {
   const Path tree = TRY(engines::verify_vocabulary_tree(step.engines, run.cancel));
-  std::vector<std::string> arguments = TRY(matcher_args("vocab_tree_matcher", matching, step, run));
-  add_option(arguments, "--VocabTreeMatching.vocab_tree_path", tree);
-  add_option(arguments, "--VocabTreeMatching.match_list_path", image_list);
-  add_option(arguments, "--VocabTreeMatching.num_images", similar_images);
-  return match(arguments, matching, step, run);
+  return match_with_tree(tree, matching, image_list, similar_images, step, run);
+}
+
+Result<> run_colmap_loop_matcher(const Matching& matching, const Path& image_list,
+                                 const engines::EngineStep& step, process::RunContext& run) {
+  const auto tree = TRY(find_vocabulary_tree(step, run));
+  if (!tree) return {};
+  return match_with_tree(*tree, matching, image_list, kLoopImages, step, run);
 }
 
 Result<> run_colmap_spatial_matcher(const Matching& matching, const engines::EngineStep& step,

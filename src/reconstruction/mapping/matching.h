@@ -29,6 +29,11 @@ Result<> run_colmap_vocab_tree_matcher(const Matching& matching, const Path& ima
                                        uint32_t similar_images, const engines::EngineStep& step,
                                        process::RunContext& run);
 
+// Finds the places to which a long walk comes back: each picture of the list with the 50 that look
+// most like it. Left out, with a warning, where the engine lacks its vocabulary tree.
+Result<> run_colmap_loop_matcher(const Matching& matching, const Path& image_list,
+                                 const engines::EngineStep& step, process::RunContext& run);
+
 // Each picture with those that were taken near it, as the database's pose priors say.
 Result<> run_colmap_spatial_matcher(const Matching& matching, const engines::EngineStep& step,
                                     process::RunContext& run);

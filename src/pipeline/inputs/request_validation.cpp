@@ -1,0 +1,72 @@
+#include "pipeline/inputs/request_validation.h"
+
+#include "base/text.h"
+#include "pipeline/inputs/input_identity.h"
+#include "pipeline/inputs/material_analysis.h"
+
+namespace torvane::pipeline {
+namespace {
+
+bool is_video(const MaterialInput& material) {
+  return std::holds_alternative<VideoFile>(material.source.value);
+}
+
+Result<> check_policies(const GenerationInputs& inputs, const InputRules& rules) {
+  const auto& grouping = rules.camera_grouping_policy;
+  if (grouping && *grouping != 1 && *grouping != kCameraGroupingPolicy)
+    return fail(fmt::format("Unsupported camera grouping policy version: {}", *grouping));
+  if (!rules.policy.frame_sampling_ratio) return {};
+  const auto* materials = std::get_if<MaterialInputs>(&inputs.value);
+  if (!materials || materials->items.size() != 1 || !is_video(materials->items[0]))
+    return fail("Legacy frame ratio is supported only for a single video");
+  return {};
+}
+
+// Whether the photos can be given to cameras by the policy.
+Result<> check_sizes(const MaterialAnalysis& analysis, const InputRules& rules) {
+  if (!rules.camera_grouping_policy || analysis.dimensions.size() < 2) return {};
+  const auto [width, height] = analysis.dimensions[0];
+  const auto fits = [&](const std::array<uint32_t, 2>& size) {
+    return size == analysis.dimensions[0] ||
+           (rules.camera_grouping_policy == kCameraGroupingPolicy &&
+            size == std::array{height, width});
+  };
+  if (std::ranges::all_of(analysis.dimensions, fits)) return {};
+  std::vector<std::string> sizes;
+  for (const auto& size : analysis.dimensions)
+    sizes.push_back(fmt::format("{}×{}", size[0], size[1]));
+  return fail("图片序列分辨率不一致：" + join(sizes, "、"));
+}
+
+Result<> check_confirmations(const MaterialInput& material, const MaterialAnalysis& analysis) {
+  constexpr uint64_t kFewImages = 30, kManyImages = 100;
+  if (!analysis.image_sequence) return {};
+  const uint64_t count = analysis.image_sequence->image_count;
+  if ((count < kFewImages && !material.confirmed_small_images) ||
+      (count > kManyImages && !material.confirmed_image_order))
+    return fail("CONFIRMATION_REQUIRED");
+  return {};
+}
+
+}  // namespace
+
+Result<> validate_generation_inputs(const engines::EnginePaths& engines,
+                                    const GenerationInputs& inputs, const InputRules& rules,
+                                    process::RunContext& run) {
+  TRY(check_policies(inputs, rules));
+  TRY(input_changed_error(inputs));
+  const auto* materials = std::get_if<MaterialInputs>(&inputs.value);
+  if (!materials) return {};
+  for (const MaterialInput& material : materials->items) {
+    if (material.frame_removal_fps && !is_video(material))
+      return fail("Frame removal FPS is supported only for video inputs");
+    const MaterialAnalysis analysis =
+        TRY(analyze_material(engines, material, rules.quality, rules.policy, run));
+    TRY(check_sizes(analysis, rules));
+    TRY(media::resolve_input_projection_choice(material.projection, analysis.projection_detection));
+    TRY(check_confirmations(material, analysis));
+  }
+  return {};
+}
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,28 @@
+// May a generation be made from what a request names? Asked before a task is created, started or
+// continued.
+#pragma once
+
+#include "engines/engine_paths.h"
+#include "pipeline/inputs/generation_inputs.h"
+#include "presets/generation_policy.h"
+#include "process/run_context.h"
+
+namespace torvane::pipeline {
+
+// How photos of one source are given to cameras, as `cameraGroupingPolicyVersion`: 1 wants them all
+// of one stored size, 2 also takes them upright and level. Requests of older versions have none.
+inline constexpr uint32_t kCameraGroupingPolicy = 2;
+
+struct InputRules {
+  presets::GenerationPolicy policy;
+  std::optional<uint32_t> camera_grouping_policy = kCameraGroupingPolicy;
+  Quality quality = Quality::kFast;
+};
+
+// Looks at every capture. Fails with "INPUT_CHANGED: ..." when one is not the one that was
+// inspected, and with "CONFIRMATION_REQUIRED" where the user still has to agree.
+Result<> validate_generation_inputs(const engines::EnginePaths& engines,
+                                    const GenerationInputs& inputs, const InputRules& rules,
+                                    process::RunContext& run);
+
+}  // namespace torvane::pipeline

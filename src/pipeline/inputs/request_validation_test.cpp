@@ -1,0 +1,69 @@
+#include "pipeline/inputs/request_validation.h"
+
+#include "engines/scripted_engines.h"
+#include "media/pictures/picture_fixtures.h"
+#include "pipeline/inputs/input_identity.h"
+
+namespace torvane::pipeline {
+namespace {
+
+class RequestValidation : public engines::ScriptedEngines {
+ protected:
+  // So many photos, the first in a size of its own.
+  MaterialInput photos(int count, media::PictureSize first = {40, 30}) {
+    const Path photos = folder / std::to_string(++folders_);
+    EXPECT_TRUE(platform::create_folders(photos));
+    for (int i = 0; i < count; ++i)
+      EXPECT_TRUE(platform::write_new_file(
+          photos / fmt::format("{}.jpg", i),
+          media::fixtures::jpeg(i == 0 ? first : media::PictureSize{40, 30})));
+    return {.id = "photos", .source = {ImageFolder{photos}}};
+  }
+  std::string problem(const MaterialInput& material, const InputRules& rules = {}) {
+    const auto valid =
+        validate_generation_inputs(engines, {MaterialInputs{{material}}}, rules, run);
+    return valid ? "" : valid.error().detail();
+  }
+
+  process::RunContext run;
+
+ private:
+  int folders_ = 0;
+};
+
+TEST_F(RequestValidation, FewAndManyPhotosNeedTheUsersWord) {
+  const std::string ask = "CONFIRMATION_REQUIRED";
+  MaterialInput few = photos(29), many = photos(101);
+  EXPECT_EQ(problem(photos(30)), "");
+  EXPECT_EQ(problem(photos(100)), "");
+  EXPECT_EQ(problem(few), ask);
+  EXPECT_EQ(problem(many), ask);
+  few.confirmed_small_images = many.confirmed_image_order = true;
+  EXPECT_EQ(problem(few), "");
+  EXPECT_EQ(problem(many), "");
+}
+
+TEST_F(RequestValidation, PhotosMustFitTheirCameras) {
+  const MaterialInput turned = photos(30, {30, 40}), other = photos(30, {40, 20});
+  const std::string mixed = "图片序列分辨率不一致：";
+  EXPECT_EQ(problem(turned), "");
+  EXPECT_EQ(problem(turned, {.camera_grouping_policy = 1}), mixed + "30×40、40×30");
+  EXPECT_EQ(problem(other), mixed + "40×20、40×30");
+  EXPECT_EQ(problem(other, {.camera_grouping_policy = {}}), "");
+  EXPECT_EQ(problem(turned, {.camera_grouping_policy = 3}),
+            "Unsupported camera grouping policy version: 3");
+}
+
+TEST_F(RequestValidation, RefusesWhatIsMeantForOtherCaptures) {
+  MaterialInput material = photos(30);
+  EXPECT_EQ(problem(material, {.policy = {.version = 3, .frame_sampling_ratio = 0.5}}),
+            "Legacy frame ratio is supported only for a single video");
+  material.frame_removal_fps = 1;
+  EXPECT_EQ(problem(material), "Frame removal FPS is supported only for video inputs");
+  material = photos(30);
+  material.identity = compute_input_identity(photos(30).source).value();
+  EXPECT_TRUE(problem(material).starts_with("INPUT_CHANGED: "));
+}
+
+}  // namespace
+}  // namespace torvane::pipeline

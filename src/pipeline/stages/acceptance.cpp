@@ -1,0 +1,107 @@
+// Is the reconstruction good enough to train from?
+#include <set>
+
+#include "pipeline/inputs/source_messages.h"
+#include "pipeline/run/checkpoint.h"
+#include "pipeline/stages/matching.h"
+#include "pipeline/stages/reconstruction.h"
+#include "pipeline/stages/stages.h"
+#include "reconstruction/colmap/model_reader.h"
+#include "reconstruction/colmap/registration.h"
+
+namespace torvane::pipeline {
+namespace {
+
+// Of the sources with pictures, without the finished project that others are added to.
+struct Joined {
+  size_t sources = 0;
+  size_t missing = 0;  // none of their pictures is in the model
+};
+
+// Each source's share of the model, also kept with the source.
+Result<Joined> count_joined_sources(Run& run) {
+  std::set<std::string> registered;
+  for (const auto& image : TRY(reconstruction::read_colmap_images(run.authoritative_model())))
+    registered.insert(image.name);
+  Joined joined;
+  for (SourceCheckpoint& source : run.inputs().sources) {
+    source.adopted = std::ranges::count_if(
+        source.names, [&](const std::string& name) { return registered.contains(name); });
+    if (source.id == kSourceProjectId || source.names.empty()) continue;
+    ++joined.sources;
+    joined.missing += source.adopted == 0;
+  }
+  run.inputs().source_adoption = build_source_adoption(run.inputs().sources);
+  return joined;
+}
+
+// Every step is saved before the next begins: whatever ends the run, the next one neither repeats a
+// finished step nor takes the old model for the new one.
+Result<> match_more(Run& run) {
+  PipelineStateFile& state = run.state;
+  state.matching_complete = state.reconstruction_complete = state.brush_complete = false;
+  state.gps.reset();
+  state.validated_output.reset();
+  state.stage = PipelineStage::kMatching;
+  TRY(save_checkpoint(run));
+  TRY(match_sources(run, MatchingReach::kExpanded));
+  run.inputs().expanded_matching = true;
+  state.matching_complete = true;
+  state.stage = PipelineStage::kReconstructing;
+  return save_checkpoint(run);
+}
+
+Result<> reconstruct_again(Run& run) {
+  run.state.reconstruction_complete = false;
+  TRY(save_checkpoint(run));
+  TRY(reconstruct(run));
+  run.state.reconstruction_complete = true;
+  return save_checkpoint(run);
+}
+
+enum class Verdict { kAccepted, kRefused, kNothingNew };
+
+Verdict judge(const Run& run, const Joined& joined) {
+  const bool nothing_new = joined.sources > 0 && joined.missing == joined.sources;
+  const auto& plan = run.inputs().execution_plan;
+  if (!plan) return nothing_new && run.state.reshoot ? Verdict::kNothingNew : Verdict::kAccepted;
+  if (nothing_new && plan->success.require_any_new_source) return Verdict::kNothingNew;
+  const bool enough = joined.missing == 0 || plan->success.allow_partial_new_sources;
+  return enough ? Verdict::kAccepted : Verdict::kRefused;
+}
+
+Result<> report_registration(const Run& run) {
+  uint64_t pictures = 0;
+  for (const SourceCheckpoint& source : run.inputs().sources) pictures += source.names.size();
+  const auto found =
+      TRY(reconstruction::check_sparse_registration(run.authoritative_model(), pictures));
+  run.report(PipelineStage::kValidatingReconstruction,
+             fmt::format("注册 {}/{} 张 · 三维点 {}", found.registered_images, found.input_images,
+                         found.points),
+             1);
+  if (const auto warning = partial_material_warning(run.inputs()))
+    run.report(PipelineStage::kValidatingReconstruction, *warning);
+  return {};
+}
+
+}  // namespace
+
+Result<> accept_reconstruction(Run& run) {
+  if (run.inputs().imported_reconstruction) return {};
+  run.report(PipelineStage::kValidatingReconstruction, "正在核验注册率和三维点", 0);
+  while (true) {
+    const Joined joined = TRY(count_joined_sources(run));
+    if (joined.missing > 0 && !run.inputs().expanded_matching) {
+      TRY(match_more(run));
+      TRY(reconstruct_again(run));
+      continue;
+    }
+    const Verdict verdict = judge(run, joined);
+    if (verdict == Verdict::kAccepted) return report_registration(run);
+    if (verdict == Verdict::kRefused || !take_reconstruction_fallback(run))
+      return fail("补拍画面没有成功加入原项目。请确保新旧素材有足够重叠。");
+    TRY(reconstruct_again(run));
+  }
+}
+
+}  // namespace torvane::pipeline

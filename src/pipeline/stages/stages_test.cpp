@@ -1,0 +1,219 @@
+// From captures to the sparse model, with a COLMAP that notes what it is told and finds what the
+// test says.
+#include "media/pictures/picture_fixtures.h"
+#include "pipeline/inputs/source_messages.h"
+#include "pipeline/run/dispatch.h"
+#include "pipeline/run/test_project.h"
+#include "pipeline/state/run_documents.h"
+#include "reconstruction/colmap/model_reader.h"
+#include "reconstruction/mapping/scripted_colmap.h"
+
+namespace torvane::pipeline {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+using Names = std::vector<std::string>;
+
+class Stages : public reconstruction::ScriptedColmap {
+ protected:
+  Stages() {
+    photos("garden", 3, {40, 30});
+    photos("house", 2, {40, 30});
+    answers(Names(20, fmt::format(R"(
+case $1 in
+  feature_extractor) cp {0}/known.db $3;;
+  mapper) echo >> {0}/mapped; n=$(wc -l < {0}/mapped)
+    [ -e {0}/model-$n ] || n=1
+    mkdir -p $output; cp -r {0}/model-$n $output/0;;
+esac)",
+                                  folder.native())));
+  }
+
+  void photos(const std::string& name, int count, media::PictureSize size) {
+    for (int i = 0; i < count; ++i)
+      write_file(folder / name / fmt::format("{}.jpg", i), media::fixtures::jpeg(size));
+  }
+  static void write_file(const Path& path, std::string_view bytes) {
+    ASSERT_TRUE(platform::create_folders(path.parent_path()));
+    ASSERT_TRUE(platform::remove_file(path));
+    ASSERT_TRUE(platform::write_new_file(path, bytes));
+  }
+
+  static std::string picture(int source, int index, int batch = 0) {
+    return fmt::format("b{}_s{:04}_frame_{:010}.jpg", batch, source, index);
+  }
+  const Names garden = {picture(0, 0), picture(0, 1), picture(0, 2)};
+  const Names house = {picture(1, 0), picture(1, 1)};
+
+  // What COLMAP finds in the pictures: features in all, and matches between the first two.
+  void colmap_knows(const Names& names) {
+    const Path file = folder / "known.db";
+    reconstruction::make_database(file, names.size(), {{1, 2, 100}});
+    for (size_t i = 0; i < names.size(); ++i)
+      ASSERT_TRUE(SqliteDatabase::open_writable(file)->execute(
+          fmt::format("UPDATE images SET name='{}' WHERE image_id={}", names[i], i + 1)));
+  }
+  // The model that the mapper leaves when it runs for the nth time.
+  void mapper_makes(int nth, const Names& names) {
+    const Path model = folder / fmt::format("model-{}", nth);
+    reconstruction::make_model(model, names.size());
+    auto made = *read_colmap_sparse_model(model, reconstruction::ModelForm::kBinary);
+    for (size_t i = 0; i < names.size(); ++i) made.images[i].name = names[i];
+    ASSERT_TRUE(write_colmap_model_binary(made, model));
+  }
+  static Names both(const Names& a, const Names& b) {
+    Names all = a;
+    all.insert(all.end(), b.begin(), b.end());
+    return all;
+  }
+
+  // There is no trainer, so every run ends there at the latest.
+  std::string generate(const project::ProjectPaths& paths) {
+    const auto result = dispatch_generation_run({.paths = paths, .engines = engines}, run);
+    return result ? "" : result.error().detail();
+  }
+  static PipelineStateFile state(const project::ProjectPaths& paths) {
+    return load_pipeline_state(paths).value();
+  }
+  // The steps of COLMAP since the last question.
+  Names steps() {
+    Names found;
+    for (const std::string& line : command_lines())
+      if (!line.starts_with("bundle_adjuster")) found.push_back(line.substr(0, line.find(' ')));
+    return found;
+  }
+  static Names registered(const project::ProjectPaths& paths) {
+    const auto images = reconstruction::read_colmap_images(paths.colmap_dir / "authoritative");
+    Names names;
+    for (const auto& image : *images) names.push_back(image.name);
+    return names;
+  }
+
+  const TestProjects projects;
+};
+
+const Names kEachOnce = {"feature_extractor", "feature_extractor", "matches_importer", "mapper"};
+
+TEST_F(Stages, SeveralCapturesBecomeOneModel) {
+  colmap_knows(both(garden, house));
+  mapper_makes(1, both(garden, house));
+  const auto paths = projects.make({folder / "garden", folder / "house"});
+  generate(paths);
+  EXPECT_EQ(steps(), kEachOnce);
+  EXPECT_EQ(registered(paths), both(garden, house));
+  EXPECT_EQ(platform::read_file(paths.colmap_dir / "source-1-group-0.txt"),
+            house[0] + "\n" + house[1] + "\n");
+  const std::string pairs = *platform::read_file(paths.colmap_dir / "input-pairs.txt");
+  EXPECT_THAT(pairs, StartsWith(garden[0] + " " + garden[1] + "\n" + garden[0] + " " + garden[2]));
+  EXPECT_EQ(lines(pairs).size(), 3u + 1u + 3u * 2u);
+  const PipelineStateFile after = state(paths);
+  EXPECT_TRUE(after.reconstruction_complete);
+  EXPECT_FALSE(partial_material_warning(*after.inputs));
+  EXPECT_THAT(after.inputs->sources[1].camera_ids, ElementsAre(1u));
+}
+
+TEST_F(Stages, ACancelledRunGoesOnWhereItStopped) {
+  colmap_knows(both(garden, house));
+  mapper_makes(1, both(garden, house));
+  using enum PipelineStage;
+  for (const PipelineStage border :
+       {kExtractingFeatures, kMatching, kReconstructing, kValidatingReconstruction}) {
+    const auto paths = projects.make({folder / "garden", folder / "house"});
+    {
+      process::RunContext stopped;
+      stopped.progress = [&](const process::StepProgress& step) {
+        if (step.stage == border) stopped.cancel.cancel();
+      };
+      const auto result = dispatch_generation_run({.paths = paths, .engines = engines}, stopped);
+      EXPECT_TRUE(!result && result.error().is_cancelled());
+    }
+    generate(paths);
+    EXPECT_EQ(steps(), kEachOnce) << "cancelled at " << name_of(border);
+  }
+}
+
+TEST_F(Stages, ATouchedCaptureStopsTheRunBeforeAnyEngine) {
+  const auto paths = projects.make({folder / "garden", folder / "house"});
+  write_file(folder / "house/0.jpg", media::fixtures::jpeg({41, 30}));
+  EXPECT_THAT(generate(paths), StartsWith("INPUT_CHANGED"));
+  EXPECT_THAT(steps(), ElementsAre());
+}
+
+TEST_F(Stages, CapturesThatDontJoinAreMatchedOnceMore) {
+  colmap_knows(both(garden, house));
+  mapper_makes(1, garden);
+  mapper_makes(2, both(garden, house));
+  const Names twice = {"feature_extractor", "feature_extractor",
+                       "matches_importer",  "mapper",
+                       "matches_importer",  "mapper"};
+  const auto joined = projects.make({folder / "garden", folder / "house"});
+  generate(joined);
+  EXPECT_EQ(steps(), twice);
+  EXPECT_EQ(registered(joined), both(garden, house));
+  EXPECT_TRUE(state(joined).inputs->expanded_matching);
+  EXPECT_FALSE(partial_material_warning(*state(joined).inputs));
+
+  // Of another place: the model is made of the rest, and the user reads what is missing.
+  mapper_makes(2, garden);
+  write("mapped", "");
+  const auto apart = projects.make({folder / "garden", folder / "house"});
+  generate(apart);
+  EXPECT_EQ(steps(), twice);
+  EXPECT_EQ(registered(apart), garden);
+  EXPECT_EQ(partial_material_warning(*state(apart).inputs),
+            "部分素材未能参与生成：house。本次仅使用已连接到同一场景的素材。");
+  generate(apart);
+  EXPECT_THAT(steps(), ElementsAre());
+}
+
+TEST_F(Stages, PhotosOfAnotherSizeHaveAnotherCamera) {
+  photos("garden", 1, {30, 40});
+  colmap_knows(garden);
+  mapper_makes(1, garden);
+  const auto paths = projects.make({folder / "garden"});
+  generate(paths);
+  EXPECT_THAT(steps(), ElementsAre("feature_extractor", "feature_extractor", "exhaustive_matcher",
+                                   "mapper"));
+  EXPECT_EQ(platform::read_file(paths.colmap_dir / "source-0-group-0.txt"), garden[0] + "\n");
+}
+
+TEST_F(Stages, PicturesWithoutAnythingInCommonAreToldApart) {
+  colmap_knows(garden);
+  ASSERT_TRUE(SqliteDatabase::open_writable(folder / "known.db")
+                  ->execute("DELETE FROM two_view_geometries; UPDATE keypoints SET rows=3"));
+  const auto paths = projects.make({folder / "garden"});
+  EXPECT_THAT(generate(paths), HasSubstr("图片中可识别的细节太少"));
+  EXPECT_FALSE(state(paths).matching_complete);
+}
+
+// A run that adds pictures to a finished project.
+TEST_F(Stages, AddedCapturesMustJoinTheProject) {
+  colmap_knows(both(garden, {picture(0, 0, 1), picture(0, 1, 1)}));
+  mapper_makes(1, garden);
+  struct Case {
+    SuccessPolicy success;
+    bool fallback;
+    size_t mapper_runs;
+    bool accepted;
+  };
+  const Case cases[] = {{{.require_any_new_source = true}, false, 2, false},
+                        {{.require_any_new_source = true}, true, 3, false},
+                        {{}, true, 2, false},
+                        {{.allow_partial_new_sources = true}, true, 2, true}};
+  for (const Case& c : cases) {
+    const auto paths = projects.make({folder / "house"});
+    PipelineStateFile before = state(paths);
+    before.inputs->execution_plan =
+        ExecutionPlan{.success = c.success, .fallback = {.allow_algorithm_fallback = c.fallback}};
+    before.inputs->sources = {{.id = std::string(kSourceProjectId), .names = garden}};
+    ASSERT_TRUE(save_pipeline_state(paths, before));
+    const bool refused = generate(paths).contains("补拍画面没有成功加入原项目");
+    EXPECT_EQ(refused, !c.accepted);
+    EXPECT_EQ(std::ranges::count(steps(), "mapper"), c.mapper_runs);
+  }
+}
+
+}  // namespace
+}  // namespace torvane::pipeline
