@@ -28,8 +28,13 @@ class Proof {
       : paths_(paths), state_(state), attempt_id_(attempt_id), cancel_(cancel) {}
 
   Result<> run() {
+    // A preparation that was interrupted goes on with the sources that are finished.
+    if (!state_.inputs->prepared) {
+      forget_stages(state_);
+      return finish(PipelineStage::kCreated);
+    }
     const bool prepared =
-        state_.inputs->prepared && state_.artifact_manifests.version == 2 &&
+        state_.artifact_manifests.version == 2 &&
         TRY(prove("prepared", source_preparation_identity(state_), same_manifest,
                   [](const ManifestRequest& request) { return build_prepared_manifest(request); }));
     if (!prepared) {

@@ -54,7 +54,7 @@ Result<> validate_generation_inputs(const engines::EnginePaths& engines,
                                     const GenerationInputs& inputs, const InputRules& rules,
                                     process::RunContext& run) {
   TRY(check_policies(inputs, rules));
-  TRY(input_changed_error(inputs));
+  TRY(check_inputs_unchanged(inputs));
   const auto* materials = std::get_if<MaterialInputs>(&inputs.value);
   if (!materials) return {};
   for (const MaterialInput& material : materials->items) {

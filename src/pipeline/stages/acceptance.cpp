@@ -1,11 +1,11 @@
 // Is the reconstruction good enough to train from?
 #include <set>
 
-#include "pipeline/inputs/source_messages.h"
 #include "pipeline/run/checkpoint.h"
 #include "pipeline/stages/matching.h"
 #include "pipeline/stages/reconstruction.h"
 #include "pipeline/stages/stages.h"
+#include "pipeline/state/source_messages.h"
 #include "reconstruction/colmap/model_reader.h"
 #include "reconstruction/colmap/registration.h"
 

@@ -1,5 +1,5 @@
-#include "pipeline/artifacts/training_dataset.h"
 #include "pipeline/artifacts/dataset_manifest.h"
+#include "pipeline/artifacts/training_dataset.h"
 #include "pipeline/stages/stages.h"
 #include "pipeline/training/test_run.h"
 

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "media/pictures/image_projection.h"
 #include "media/working_files.h"
+#include "pipeline/recovery/working_database.h"
 #include "pipeline/stages/adjusted_progress.h"
 #include "pipeline/stages/feature_inputs.h"
 #include "pipeline/stages/stages.h"
@@ -40,13 +41,6 @@ Result<std::vector<CameraGroup>> group_by_camera(const Run& run) {
     for (auto& [size, names] : by_size) groups.push_back({i, index++, std::move(names)});
   }
   return groups;
-}
-
-// What an interrupted extraction has left can't be told from a complete one by COLMAP.
-Result<> discard_database(const Run& run) {
-  for (const char* ending : {"", "-wal", "-shm", "-journal"})
-    TRY(platform::remove_file(run.database().native() + ending));
-  return platform::create_folders(run.paths.colmap_dir);
 }
 
 Result<> extract_group(Run& run, const CameraGroup& group) {
@@ -94,7 +88,9 @@ Result<> record_cameras(Run& run) {
 
 Result<> extract_features(Run& run) {
   run.report(PipelineStage::kExtractingFeatures, "正在提取画面信息", 0);
-  TRY(discard_database(run));
+  // What an interrupted extraction has left can't be told from a complete one by COLMAP.
+  if (platform::path_exists(run.database()))
+    TRY(prepare_working_database(run, "incomplete_feature_database"));
   const std::vector<CameraGroup> groups = TRY(group_by_camera(run));
   uint64_t total = 0, done = 0;
   for (const CameraGroup& group : groups) total += group.names.size();

@@ -7,6 +7,7 @@
 #include "pipeline/run/sparse_model.h"
 #include "pipeline/stages/stages.h"
 #include "pipeline/state/run_documents.h"
+#include "pipeline/state/source_messages.h"
 #include "project/project_documents.h"
 #include "reconstruction/splats/trainer_output.h"
 
@@ -48,6 +49,7 @@ Result<> record_publication(Run& run, const PublicationTransaction& transaction)
                               .points3d = output.points3d,
                               .duration_ms = *project.duration_ms,
                               .completed_at = *project.completed_at,
+                              .warning = partial_material_warning(run.inputs()),
                               .logs_directory = run.paths.logs_dir};
   return {};
 }

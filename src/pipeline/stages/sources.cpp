@@ -3,6 +3,7 @@
 #include "base/sha256.h"
 #include "base/text.h"
 #include "engines/gpu_selection.h"
+#include "media/panorama_sizes.h"
 #include "media/photos/image_staging.h"
 #include "media/video/frame_times.h"
 #include "media/video/video_frames.h"
@@ -10,6 +11,7 @@
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/inputs/material_analysis.h"
+#include "pipeline/recovery/prepared_inputs.h"
 #include "pipeline/run/checkpoint.h"
 #include "pipeline/stages/adjusted_progress.h"
 #include "pipeline/stages/stages.h"
@@ -38,8 +40,11 @@ std::string picture_prefix(const InputCheckpoint& inputs, size_t index) {
 }
 
 media::PictureSize frame_size(const Run& run, const SourceCheckpoint& source) {
-  if (source.projection == VideoProjection::kEquirectangular)
-    return media::panorama_working_size(*source.video, run.state.preset);
+  if (source.projection == VideoProjection::kEquirectangular) {
+    const auto sizes = media::plan_panorama_sizes(media::display_size(*source.video).width,
+                                                  run.state.preset, true);
+    return {sizes.sfm_width, sizes.sfm_height};
+  }
   const auto gpu = engines::choose_training_gpu(run.state.resolved_hardware, {});
   return media::working_size(*source.video, run.state.preset, gpu.total_memory_mb);
 }
@@ -156,6 +161,15 @@ Result<SourceCheckpoint> prepare_source(Run& run, const MaterialInput& material,
   return source;
 }
 
+// A video's frames that an earlier run had prepared are taken again as they were, where that run
+// has left enough to know them.
+Result<SourceCheckpoint> restore_or_prepare(Run& run, const MaterialInput& material, size_t index) {
+  for (const SourceCheckpoint& saved : run.inputs().recovery_sources)
+    if (validate_saved_video_plan(material, saved))
+      return recover_prepared_inputs(run, material, saved);
+  return prepare_source(run, material, index);
+}
+
 // "3 of 12 sources", and how far this one is.
 void place_among_sources(process::StepProgress& step, size_t index, size_t count) {
   if (count == 1) return;
@@ -188,7 +202,7 @@ void take_in(Run& run, SourceCheckpoint source) {
 Result<> prepare_sources(Run& run) {
   const auto* materials = std::get_if<MaterialInputs>(&run.inputs().request.value);
   if (!materials) return fail(Error::of(Error::Kind::kColmapDisabled));
-  TRY(input_changed_error(run.inputs().request));
+  TRY(check_inputs_unchanged(run.inputs().request));
   const size_t count = materials->items.size();
   for (size_t i = 0; i < count; ++i) {
     const MaterialInput& material = materials->items[i];
@@ -201,10 +215,11 @@ Result<> prepare_sources(Run& run) {
     TRY(run.cancel().check());
     const AdjustedProgress progress(
         run.context, [=](process::StepProgress& step) { place_among_sources(step, i, count); });
-    take_in(run, TRY(prepare_source(run, material, i)));
+    take_in(run, TRY(restore_or_prepare(run, material, i)));
     TRY(save_checkpoint(run));
   }
   run.inputs().prepared = true;
+  run.inputs().recovery_sources.clear();
   return check_inputs_unchanged(run.inputs().request);
 }
 

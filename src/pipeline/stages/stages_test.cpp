@@ -1,10 +1,10 @@
 // From captures to the sparse model, with a COLMAP that notes what it is told and finds what the
 // test says.
 #include "media/pictures/picture_fixtures.h"
-#include "pipeline/inputs/source_messages.h"
-#include "pipeline/run/dispatch.h"
+#include "pipeline/dispatch.h"
 #include "pipeline/run/test_project.h"
 #include "pipeline/state/run_documents.h"
+#include "pipeline/state/source_messages.h"
 #include "reconstruction/colmap/model_reader.h"
 #include "reconstruction/mapping/scripted_colmap.h"
 
@@ -77,11 +77,12 @@ esac)",
   static PipelineStateFile state(const project::ProjectPaths& paths) {
     return load_pipeline_state(paths).value();
   }
-  // The steps of COLMAP since the last question.
+  // The steps of COLMAP on the way to the sparse model, since the last question.
   Names steps() {
     Names found;
     for (const std::string& line : command_lines())
-      if (!line.starts_with("bundle_adjuster")) found.push_back(line.substr(0, line.find(' ')));
+      if (!line.starts_with("bundle_adjuster") && !line.starts_with("image_undistorter"))
+        found.push_back(line.substr(0, line.find(' ')));
     return found;
   }
   static Names registered(const project::ProjectPaths& paths) {
@@ -209,6 +210,9 @@ TEST_F(Stages, AddedCapturesMustJoinTheProject) {
         ExecutionPlan{.success = c.success, .fallback = {.allow_algorithm_fallback = c.fallback}};
     before.inputs->sources = {{.id = std::string(kSourceProjectId), .names = garden}};
     ASSERT_TRUE(save_pipeline_state(paths, before));
+    for (const std::string& name : garden)
+      for (const Path& frames : {paths.frames_dir, paths.colmap_frames_dir})
+        write_file(frames / name, media::fixtures::jpeg({40, 30}));
     const bool refused = generate(paths).contains("补拍画面没有成功加入原项目");
     EXPECT_EQ(refused, !c.accepted);
     EXPECT_EQ(std::ranges::count(steps(), "mapper"), c.mapper_runs);

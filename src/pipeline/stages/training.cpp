@@ -1,4 +1,5 @@
 #include "engines/brush_run.h"
+#include "pipeline/artifacts/stage_manifests.h"
 #include "pipeline/run/sparse_model.h"
 #include "pipeline/stages/stages.h"
 #include "pipeline/state/run_documents.h"
@@ -30,7 +31,7 @@ Result<TrainedModel> prove_model(const Run& run, const Path& file) {
 // say that it was finished: a training that fails leaves no model.
 std::optional<TrainedModel> find_finished_model(const Run& run) {
   if (!run.state.brush_training.resolved) return std::nullopt;
-  const auto file = engines::find_trainer_export(training_folder(run));
+  const auto file = engines::find_trainer_export(training_folder(run.paths, run.state));
   if (!file) return std::nullopt;
   auto model = prove_model(run, *file);
   return model ? std::optional(*std::move(model)) : std::nullopt;
@@ -84,7 +85,7 @@ Result<> train(Run& run) {
     const Error& failure = model.error();
     if (failure.is_cancelled() || failure.io_kind())
       return fail(with_earlier_failure(run, failure, earlier));
-    TRY(platform::remove_tree(training_folder(run)));
+    TRY(platform::remove_tree(training_folder(run.paths, run.state)));
     const bool another_way_may_help = file || ran_out_of_graphics_memory(failure);
     if (!another_way_may_help || !TRY(take_training_fallback(run, failure)))
       return fail(with_earlier_failure(run, failure, earlier));

@@ -3,17 +3,17 @@
 namespace torvane::pipeline {
 namespace {
 
-void forget_stages(PipelineStateFile& state) {
-  state.features_complete = state.matching_complete = false;
-  state.reconstruction_complete = state.brush_complete = false;
-}
-
 void queue_for_archive(PipelineStateFile& state, const char* folder) {
   if (std::ranges::count(state.retry_cache_pending, folder) == 0)
     state.retry_cache_pending.emplace_back(folder);
 }
 
 }  // namespace
+
+void forget_stages(PipelineStateFile& state) {
+  state.features_complete = state.matching_complete = false;
+  state.reconstruction_complete = state.brush_complete = false;
+}
 
 void discard_preparation(PipelineStateFile& state) {
   state.frames.reset();

@@ -6,6 +6,8 @@
 
 namespace torvane::pipeline {
 
+// All that comes after the prepared pictures; its files stay.
+void forget_stages(PipelineStateFile& state);
 // The prepared pictures. What is known of the sources is kept to prepare them again.
 void discard_preparation(PipelineStateFile& state);
 // COLMAP's database and all that was made from it.

@@ -1,4 +1,5 @@
 #include "pipeline/training/trainer_run.h"
+#include "pipeline/artifacts/stage_manifests.h"
 
 #include "engines/brush_run.h"
 #include "engines/pipeline_error.h"

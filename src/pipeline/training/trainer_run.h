@@ -7,9 +7,6 @@
 
 namespace torvane::pipeline {
 
-// Into which the trainer writes its model. Each way to train that a run falls back to has its own.
-Path training_folder(const Run& run);
-
 bool ran_out_of_graphics_memory(const Error& error);
 // The next smaller settings after that failure; nothing when there are none with which every splat
 // that the training begins with has its place.

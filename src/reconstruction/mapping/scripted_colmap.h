@@ -112,7 +112,8 @@ inline void make_database(const Path& path, int images, const std::vector<Databa
       "CREATE TABLE images(image_id, name, camera_id);"
       "CREATE TABLE keypoints(image_id, rows, cols, data);"
       "CREATE TABLE descriptors(image_id, rows, cols, data);"
-      "CREATE TABLE two_view_geometries(pair_id, rows, config);"
+      "CREATE TABLE matches(pair_id, rows, cols, data);"
+      "CREATE TABLE two_view_geometries(pair_id, rows, cols, data, config);"
       "CREATE TABLE rigs(rig_id, ref_sensor_id, ref_sensor_type);"
       "CREATE TABLE rig_sensors(rig_id, sensor_id, sensor_type);"
       "CREATE TABLE frames(frame_id, rig_id);"
@@ -127,8 +128,8 @@ inline void make_database(const Path& path, int images, const std::vector<Databa
         "INSERT INTO frames VALUES({0}, 1); INSERT INTO frame_data VALUES({0}, {0}, 1, 0);",
         i);
   for (const auto& [first, second, matches] : pairs)
-    sql += fmt::format("INSERT INTO two_view_geometries VALUES({}, {}, 2);",
-                       first * 2147483647 + second, matches);
+    sql += fmt::format("INSERT INTO two_view_geometries VALUES({}, {}, 2, zeroblob({}), 2);",
+                       first * 2147483647 + second, matches, matches * 8);
   ASSERT_TRUE(platform::remove_file(path));
   const auto created = SqliteDatabase::open_writable(path).value().execute(sql + "COMMIT");
   ASSERT_TRUE(created) << created.error().text();
