@@ -24,41 +24,9 @@ using testing::StartsWith;
 using Mode = GpuDetectionMode;
 using Reason = process::AccelerationReasonCode;
 
-constexpr std::string_view kBanner = "COLMAP 4.2.1 (Commit bd1fcf6 on 2026-10-18 with CUDA)";
-constexpr std::string_view kOptions =
-    "--database_path --image_path --image_list_path --input_path --output_path --match_list_path "
-    "--match_type --ImageReader.camera_model --ImageReader.mask_path "
-    "--ImageReader.existing_camera_id --SequentialMatching.overlap --Mapper.image_list_path "
-    "--Mapper.fix_existing_frames --FeatureExtraction.use_gpu --FeatureMatching.use_gpu "
-    "--Mapper.ba_local_backend --Mapper.ba_global_backend --Mapper.ba_gpu_index "
-    "--BundleAdjustmentCaspar.gpu_index";
-// Adjusts nothing, but leaves what the check looks for.
-constexpr std::string_view kCaspar =
-    "[ \"$2\" = -h ] || { echo Creating Caspar bundle adjuster >&2; touch \"$5/points3D.bin\"; }";
-constexpr std::string_view kTrainerHelp =
-    "--total-train-iters --max-resolution --refine-every --max-splats --growth-grad-threshold "
-    "--growth-select-fraction --growth-stop-iter --growth-start-iter --sh-degree --export-every "
-    "--export-path --export-name";
-
 class Health : public ScriptedEngines {
  protected:
-  Health() {
-    script(engines.ffmpeg, "echo ffmpeg version n8.1.3");
-    script(engines.ffprobe, "echo; echo ' ffprobe version n8.1.3 '");
-    colmap(kBanner, kOptions, kCaspar);
-    trainer("brush-cli 1.0.0", kTrainerHelp);
-    nvidia_cards("0, Card A, 581.15, 8.9, 24564");
-    EXPECT_TRUE(platform::write_new_file(folder / "manifest.json",
-                                         R"({"engines":[{"name":"COLMAP","cudaCompatibility":
-            {"minimumDriver":"580.00","minimumComputeCapability":"7.5"}}]})"));
-  }
-  void colmap(std::string_view banner, std::string_view options, std::string_view rest = "") {
-    script(engines.colmap, fmt::format("echo '{}'\necho '{}'\n{}", banner, options, rest));
-  }
-  void trainer(std::string_view version, std::string_view help) {
-    script(engines.brush,
-           fmt::format("case $1 in --version) echo {};; *) echo '{}';; esac", version, help));
-  }
+  Health() { ready_engines(); }
   EngineCheck colmap_check() { return check_colmap_health(engines, Mode::kForceFresh, {}); }
 };
 

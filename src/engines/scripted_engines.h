@@ -15,6 +15,23 @@ namespace torvane::engines {
 
 class ScriptedEngines : public testing::Test {
  protected:
+  static constexpr std::string_view kBanner =
+      "COLMAP 4.2.1 (Commit bd1fcf6 on 2026-10-18 with CUDA)";
+  static constexpr std::string_view kOptions =
+      "--database_path --image_path --image_list_path --input_path --output_path --match_list_path "
+      "--match_type --ImageReader.camera_model --ImageReader.mask_path "
+      "--ImageReader.existing_camera_id --SequentialMatching.overlap --Mapper.image_list_path "
+      "--Mapper.fix_existing_frames --FeatureExtraction.use_gpu --FeatureMatching.use_gpu "
+      "--Mapper.ba_local_backend --Mapper.ba_global_backend --Mapper.ba_gpu_index "
+      "--BundleAdjustmentCaspar.gpu_index";
+  // Adjusts nothing, but leaves what the check looks for.
+  static constexpr std::string_view kCaspar =
+      "[ \"$2\" = -h ] || { echo Creating Caspar bundle adjuster >&2; touch \"$5/points3D.bin\"; }";
+  static constexpr std::string_view kTrainerHelp =
+      "--total-train-iters --max-resolution --refine-every --max-splats --growth-grad-threshold "
+      "--growth-select-fraction --growth-stop-iter --growth-start-iter --sh-degree --export-every "
+      "--export-path --export-name";
+
   ScriptedEngines() {
     set("XDG_DATA_HOME", folder / "data");
     set("PATH", (folder / "path").native() + ":" + std::getenv("PATH"));
@@ -61,6 +78,29 @@ class ScriptedEngines : public testing::Test {
   // One that lists these cards: "0, Card A, 581.15, 8.9, 24564".
   void nvidia_cards(std::string_view cards) {
     nvidia_smi(fmt::format("cat <<END\n{}\nEND", cards));
+  }
+
+  // All that a check of this machine asks for, with one graphics card.
+  void ready_engines() {
+    script(engines.ffmpeg, "echo ffmpeg version n8.1.3");
+    script(engines.ffprobe, "echo; echo ' ffprobe version n8.1.3 '");
+    colmap(kBanner, kOptions, kCaspar);
+    trainer("brush-cli 1.0.0", kTrainerHelp);
+    nvidia_cards("0, Card A, 581.15, 8.9, 24564");
+    EXPECT_TRUE(platform::write_new_file(folder / "manifest.json",
+                                         R"({"engines":[{"name":"COLMAP","cudaCompatibility":
+            {"minimumDriver":"580.00","minimumComputeCapability":"7.5"}}]})"));
+  }
+  void colmap(std::string_view banner, std::string_view options, std::string_view rest = "") {
+    script(engines.colmap, fmt::format("echo '{}'\necho '{}'\n{}", banner, options, rest));
+  }
+  void trainer(std::string_view version, std::string_view help) {
+    constexpr std::string_view adapters =
+        "echo 'adapters [AdapterInfo { name: \"Card A\", device_type: DiscreteGpu }]' >&2; exit "
+        "101";
+    script(engines.brush,
+           fmt::format("case $1 in --version) echo {};; torvane-gpu-*) {};; *) echo '{}';; esac",
+                       version, adapters, help));
   }
 
   // Of the environment, until the test is over.

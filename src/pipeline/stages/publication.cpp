@@ -1,56 +1,24 @@
 #include "pipeline/stages/publication.h"
 
 #include "base/sha256.h"
+#include "pipeline/publication/publication_record.h"
 #include "pipeline/publication/publish_output.h"
 #include "pipeline/publication/published_output.h"
 #include "pipeline/reshoot/connection_proof.h"
 #include "pipeline/run/sparse_model.h"
 #include "pipeline/stages/stages.h"
 #include "pipeline/state/run_documents.h"
-#include "pipeline/state/source_messages.h"
 #include "project/project_documents.h"
 #include "reconstruction/splats/trainer_output.h"
 
 namespace torvane::pipeline {
 namespace {
 
-uint64_t run_duration_ms(const project::ProjectMetadata& project, Time end) {
-  const auto span = end - project.started_at.value_or(end);
-  return std::max<int64_t>(std::chrono::floor<std::chrono::milliseconds>(span).count(), 0);
-}
-
-// The project's documents and the run's result, once the model is installed.
-Result<> record_publication(Run& run, const PublicationTransaction& transaction) {
-  const project::ProjectOutput& output = transaction.output;
-  run.state.brush_complete = true;
-  run.state.stage = PipelineStage::kCompleted;
-  run.state.validated_output = output;
-  project::ProjectMetadata& project = run.project;
-  project.status = ProjectSummaryStatus::kCompleted;
-  project.completed_at = transaction.committed_at;
-  project.duration_ms =
-      project.duration_ms.value_or(0) + run_duration_ms(project, *project.completed_at);
-  project.failure_message.reset();
-  project.output = output;
-  TRY(save_pipeline_state(run.paths, run.state));
-  TRY(project::save_project_metadata(run.paths, project));
-  TRY(reconcile_project_views(run.paths.root, transaction.transaction_id));
-
-  run.report(PipelineStage::kExporting, fmt::format("已发布 {} 个 Splat", output.splat_count), 1);
+Result<> finish(Run& run, const PublicationTransaction& transaction) {
+  run.result = TRY(record_publication(run.paths, run.state, run.project, transaction));
+  run.report(PipelineStage::kExporting,
+             fmt::format("已发布 {} 个 Splat", transaction.output.splat_count), 1);
   run.report(PipelineStage::kCompleted, "全部处理完成", 1);
-  run.result = PipelineResult{.project_id = run.paths.id.text(),
-                              .project_path = run.paths.root,
-                              .final_ply = output.final_ply,
-                              .file_size = output.file_size,
-                              .splat_count = output.splat_count,
-                              .input_images = output.input_images,
-                              .registered_images = output.registered_images,
-                              .registered_ratio = output.registered_ratio,
-                              .points3d = output.points3d,
-                              .duration_ms = *project.duration_ms,
-                              .completed_at = *project.completed_at,
-                              .warning = partial_material_warning(run.inputs()),
-                              .logs_directory = run.paths.logs_dir};
   return {};
 }
 
@@ -84,7 +52,7 @@ Result<> publish(Run& run) {
   PublicationTransaction transaction =
       TRY(prepare_publication(run.paths.root, candidate, run.cancel()));
   TRY(publish_final_output(run.paths.root, transaction, run.cancel()));
-  return record_publication(run, transaction);
+  return finish(run, transaction);
 }
 
 Result<bool> recover_publication(Run& run) {
@@ -92,7 +60,7 @@ Result<bool> recover_publication(Run& run) {
   run.report(PipelineStage::kExporting, "正在恢复结果发布", 0);
   const auto transaction = TRY(finish_interrupted_publication(run.paths.root, run.cancel()));
   if (!transaction) return false;
-  TRY(record_publication(run, *transaction));
+  TRY(finish(run, *transaction));
   return true;
 }
 

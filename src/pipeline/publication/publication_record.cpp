@@ -1,0 +1,54 @@
+#include "pipeline/publication/publication_record.h"
+
+#include "pipeline/publication/published_output.h"
+#include "pipeline/state/run_documents.h"
+#include "pipeline/state/source_messages.h"
+#include "project/project_documents.h"
+
+namespace torvane::pipeline {
+namespace {
+
+uint64_t run_duration_ms(const project::ProjectMetadata& project, Time end) {
+  const auto span = end - project.started_at.value_or(end);
+  return std::max<int64_t>(std::chrono::floor<std::chrono::milliseconds>(span).count(), 0);
+}
+
+}  // namespace
+
+Result<PipelineResult> record_publication(const project::ProjectPaths& paths,
+                                          PipelineStateFile& state,
+                                          project::ProjectMetadata& project,
+                                          const PublicationTransaction& transaction) {
+  const project::ProjectOutput& output = transaction.output;
+  const Time end = transaction.committed_at.value_or(now());
+  state.brush_complete = true;
+  state.stage = PipelineStage::kCompleted;
+  state.validated_output = output;
+  const bool counted =
+      project.status == ProjectSummaryStatus::kCompleted && project.completed_at == end;
+  if (!counted)
+    project.duration_ms = project.duration_ms.value_or(0) + run_duration_ms(project, end);
+  project.status = ProjectSummaryStatus::kCompleted;
+  project.completed_at = end;
+  project.failure_message.reset();
+  project.output = output;
+  TRY(save_pipeline_state(paths, state));
+  TRY(project::save_project_metadata(paths, project));
+  TRY(reconcile_project_views(paths.root, transaction.transaction_id));
+  return PipelineResult{
+      .project_id = paths.id.text(),
+      .project_path = paths.root,
+      .final_ply = output.final_ply,
+      .file_size = output.file_size,
+      .splat_count = output.splat_count,
+      .input_images = output.input_images,
+      .registered_images = output.registered_images,
+      .registered_ratio = output.registered_ratio,
+      .points3d = output.points3d,
+      .duration_ms = project.duration_ms.value_or(0),
+      .completed_at = end,
+      .warning = state.inputs ? partial_material_warning(*state.inputs) : std::nullopt,
+      .logs_directory = paths.logs_dir};
+}
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,22 @@
+// Can this machine generate, and on which graphics card? Asked before a run makes or changes
+// anything.
+#pragma once
+
+#include "engines/engine_paths.h"
+#include "process/run_context.h"
+
+namespace torvane::pipeline {
+
+struct RunHardware {
+  process::ColmapAccelerationStatus acceleration;
+  // Absent without a selection: the trainer takes the card that it likes best.
+  std::optional<process::ResolvedHardwarePlan> plan;
+};
+
+// Fails when an engine is missing or can't start, and with "GPU_SELECTION_UNAVAILABLE" or
+// "GPU_SELECTION_CHANGED" when the selected card is not there any more. What was found is reported.
+Result<RunHardware> resolve_gpu_selection(const engines::EnginePaths& engines,
+                                          const std::optional<process::GpuSelection>& selection,
+                                          const process::RunContext& run);
+
+}  // namespace torvane::pipeline

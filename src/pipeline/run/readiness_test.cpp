@@ -1,0 +1,68 @@
+#include "pipeline/run/readiness.h"
+
+#include <gmock/gmock.h>
+
+#include "engines/gpu_selection.h"
+#include "engines/scripted_engines.h"
+
+namespace torvane::pipeline {
+namespace {
+
+using process::BrushDeviceKind;
+using process::GpuSelection;
+using testing::HasSubstr;
+
+class Readiness : public engines::ScriptedEngines {
+ protected:
+  Readiness() {
+    ready_engines();
+    run.progress = [&](const process::StepProgress& step) { told.push_back(step); };
+  }
+  Result<RunHardware> resolve(const std::optional<GpuSelection>& selection = {}) {
+    return resolve_gpu_selection(engines, selection, run);
+  }
+
+  process::RunContext run;
+  std::vector<process::StepProgress> told;
+};
+
+TEST_F(Readiness, WithoutAChoiceTheTrainerHasIt) {
+  const auto hardware = resolve();
+  ASSERT_TRUE(hardware) << hardware.error().text();
+  EXPECT_FALSE(hardware->plan);
+  EXPECT_EQ(calls("brush_app torvane-gpu-"), 0u) << "nobody has to list cards";
+  ASSERT_EQ(told.size(), 1u);
+  EXPECT_EQ(told[0].acceleration, hardware->acceleration);
+}
+
+TEST_F(Readiness, TheChosenCardMustStillBeThere) {
+  const auto cards = engines::detect_gpu_adapters(engines, true, {});
+  ASSERT_TRUE(cards) << cards.error().text();
+  GpuSelection selection = engines::gpu_selection_for_device(cards->devices.at(0));
+  const auto hardware = resolve(selection);
+  ASSERT_TRUE(hardware) << hardware.error().text();
+  EXPECT_EQ(hardware->plan->device_name, "Card A");
+  EXPECT_EQ(hardware->plan->brush_device, "DiscreteGpu(0)");
+  EXPECT_EQ(hardware->plan->colmap_backend, process::ColmapBackend::kGpu);
+  EXPECT_THAT(hardware->plan->device_summary,
+              HasSubstr("已启用 Card A（驱动 581.15，Compute Capability 8.9）"));
+
+  selection.device_kind = BrushDeviceKind::kIntegratedGpu;
+  EXPECT_EQ(resolve(selection).error().detail(), "GPU_SELECTION_CHANGED");
+  selection.local_device_id = "gpu-gone";
+  EXPECT_EQ(resolve(selection).error().detail(), "GPU_SELECTION_UNAVAILABLE");
+}
+
+TEST_F(Readiness, TheFirstEngineThatFailsIsNamed) {
+  colmap("COLMAP 3.9", "");
+  const Error cannot_start = resolve().error();
+  EXPECT_EQ(cannot_start.kind(), Error::Kind::kEngineStart);
+  EXPECT_THAT(cannot_start.detail(), HasSubstr("COLMAP"));
+  std::filesystem::remove(engines.ffmpeg);
+  const Error missing = resolve().error();
+  EXPECT_EQ(missing.kind(), Error::Kind::kEngineMissing);
+  EXPECT_EQ(missing.detail(), "FFmpeg");
+}
+
+}  // namespace
+}  // namespace torvane::pipeline

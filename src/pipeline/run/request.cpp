@@ -1,0 +1,95 @@
+#include "pipeline/run/request.h"
+
+#include "pipeline/state/project_creation.h"
+#include "pipeline/state/run_documents.h"
+#include "presets/current_config.h"
+#include "project/catalog.h"
+#include "project/project_documents.h"
+
+namespace torvane::pipeline {
+namespace {
+
+const MaterialInput* single_material(const GenerationInputs& inputs) {
+  const auto* materials = std::get_if<MaterialInputs>(&inputs.value);
+  return materials && materials->items.size() == 1 ? &materials->items[0] : nullptr;
+}
+
+PipelineStateFile first_state(const GenerationRequest& request, const RunHardware& hardware) {
+  PipelineStateFile state;
+  state.gpu_selection = request.gpu_selection;
+  state.resolved_hardware = hardware.plan;
+  state.configuration = presets::current_pipeline_config()->document;
+  state.generation_policy = request.policy;
+  state.planner_enabled = request.planner_enabled;
+  if (request.planner_enabled) state.resolution_policy_version = 1;
+  state.inputs = InputCheckpoint{
+      .camera_grouping_policy_version = request.intent.camera_grouping_policy_version,
+      .ordinary_image_preparation_version = request.intent.ordinary_image_preparation_version,
+      .request = request.inputs};
+  if (const MaterialInput* material = single_material(request.inputs)) {
+    state.video_projection = material->projection;
+    state.image_matching_strategy = material->image_matching_strategy;
+    if (!std::holds_alternative<VideoFile>(material->source.value)) state.gps = GpsCheckpoint();
+  }
+  return state;
+}
+
+Result<CreatedProject> create_project(const GenerationRequest& request, const RunHardware& hardware,
+                                      const process::RunContext& run) {
+  NewProject project{.quality = request.quality, .intent = request.intent};
+  PipelineStateFile state = first_state(request, hardware);
+  const MaterialInput* material = single_material(request.inputs);
+  // Photos that were picked by hand stay where they are: the run looks for them there.
+  if (material && !std::holds_alternative<ImageFiles>(material->source.value)) {
+    return create_project_from_source(material->source, material->identity, project,
+                                      std::move(state), run.cancel,
+                                      [&](uint64_t done, uint64_t total) {
+                                        run.report({.stage = PipelineStage::kCreated,
+                                                    .message = "正在快速读取图片头",
+                                                    .current = done,
+                                                    .total = total,
+                                                    .unit = "images"});
+                                      });
+  }
+  const bool is_colmap = std::holds_alternative<ReconstructionInput>(request.inputs.value);
+  project.name = is_colmap ? "colmap" : material ? "images" : "mixed";
+  project.input_type = ProjectInputType::kImages;
+  return create_project_folder(project, std::move(state));
+}
+
+Result<> bind(const CreatedProject& created, const GenerationRequest& request) {
+  PipelineStateFile state = TRY(load_pipeline_state(created.paths));
+  if (!state.creation || state.creation->intent.project_id != created.paths.id ||
+      created.metadata.workspace_task_id != state.creation->intent.task_id)
+    return fail("Project creation binding mismatch");
+  if (!state.creation->ready) {
+    state.creation->ready = true;
+    TRY(save_pipeline_state(created.paths, state));
+  }
+  TRY(project::upsert_indexed_project(created.paths.id, created.paths.root));
+  return request.project_bound(created.metadata);
+}
+
+}  // namespace
+
+Result<project::ProjectPaths> prepare_generation_request(const GenerationRequest& request,
+                                                         process::RunContext& run) {
+  const RunHardware hardware =
+      TRY(resolve_gpu_selection(request.engines, request.gpu_selection, run));
+  const CreatedProject created = TRY(create_project(request, hardware, run));
+  TRY(bind(created, request));
+  return created.paths;
+}
+
+Result<> prepare_next_run(const project::ProjectPaths& paths, const engines::EnginePaths& engines,
+                          const std::optional<process::GpuSelection>& selection,
+                          const process::RunContext& run) {
+  const RunHardware hardware = TRY(resolve_gpu_selection(engines, selection, run));
+  PipelineStateFile state = TRY(load_pipeline_state(paths));
+  if (state.gpu_selection == selection && state.resolved_hardware == hardware.plan) return {};
+  state.gpu_selection = selection;
+  state.resolved_hardware = hardware.plan;
+  return save_pipeline_state(paths, state);
+}
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,91 @@
+#include "pipeline/run/request.h"
+
+#include <gmock/gmock.h>
+
+#include "engines/gpu_selection.h"
+#include "engines/scripted_engines.h"
+#include "pipeline/inputs/input_paths.h"
+#include "pipeline/state/run_documents.h"
+#include "platform/random.h"
+#include "project/catalog.h"
+
+namespace torvane::pipeline {
+namespace {
+
+class Requests : public engines::ScriptedEngines {
+ protected:
+  Requests() {
+    ready_engines();
+    EXPECT_TRUE(platform::write_new_file(folder / "garden.mp4", ""));
+    request.inputs = single_input(folder / "garden.mp4");
+    request.engines = engines;
+    request.intent = {.camera_grouping_policy_version = 2,
+                      .intent_id = Uuid{{1}},
+                      .project_id = Uuid{{2}},
+                      .task_id = Uuid{{1}},
+                      .project_path = folder / "projects/garden"};
+    request.project_bound = [&](const project::ProjectMetadata& project) -> Result<> {
+      bound.push_back(project.name);
+      return {};
+    };
+  }
+
+  GenerationRequest request;
+  std::vector<std::string> bound;
+  process::RunContext run;
+};
+
+TEST_F(Requests, BecomeProjects) {
+  request.policy.auto_retry_enabled = false;
+  const auto paths = prepare_generation_request(request, run);
+  ASSERT_TRUE(paths) << paths.error().text();
+  EXPECT_THAT(bound, testing::ElementsAre("garden"));
+  EXPECT_EQ(project::find_index_entry(request.intent.project_id)->path, paths->root);
+
+  const PipelineStateFile state = *load_pipeline_state(*paths);
+  EXPECT_TRUE(state.creation->ready);
+  EXPECT_EQ(state.inputs->request, request.inputs);
+  EXPECT_EQ(state.inputs->camera_grouping_policy_version, 2u);
+  EXPECT_EQ(state.generation_policy, request.policy);
+  EXPECT_EQ(state.resolution_policy_version, 1u);
+  EXPECT_TRUE(state.configuration);
+  EXPECT_FALSE(state.gps) << "videos have their own";
+
+  // The run was killed before its task knew of the project.
+  EXPECT_EQ(prepare_generation_request(request, run)->root, paths->root);
+  EXPECT_EQ(platform::list_folder(folder / "projects")->size(), 1u);
+}
+
+TEST_F(Requests, AnotherCardCanBeChosenForTheNextRun) {
+  const auto paths = *prepare_generation_request(request, run);
+  const auto card = engines::detect_gpu_adapters(engines, true, {})->devices.at(0);
+  const auto selection = engines::gpu_selection_for_device(card);
+  ASSERT_TRUE(prepare_next_run(paths, engines, selection, run));
+  EXPECT_EQ(load_pipeline_state(paths)->resolved_hardware->device_name, card.name);
+  ASSERT_TRUE(prepare_next_run(paths, engines, {}, run));
+  EXPECT_FALSE(load_pipeline_state(paths)->resolved_hardware);
+}
+
+TEST_F(Requests, SeveralCapturesAreOneProject) {
+  auto& items = std::get<MaterialInputs>(request.inputs.value).items;
+  items.push_back({.id = "second", .source = {VideoFile{folder / "pond.mp4"}}});
+  ASSERT_TRUE(prepare_generation_request(request, run));
+  EXPECT_THAT(bound, testing::ElementsAre("mixed"));
+}
+
+TEST_F(Requests, LeaveNothingOnAMachineThatCannotGenerate) {
+  std::filesystem::remove(engines.brush);
+  EXPECT_EQ(prepare_generation_request(request, run).error().kind(), Error::Kind::kEngineMissing);
+  EXPECT_FALSE(platform::path_exists(folder / "projects"));
+}
+
+TEST_F(Requests, EndWhereTheTaskIsGone) {
+  request.project_bound = [](const auto&) -> Result<> { return fail("stale"); };
+  EXPECT_EQ(prepare_generation_request(request, run).error().detail(), "stale");
+  request.intent.task_id = Uuid{{3}};
+  EXPECT_EQ(prepare_generation_request(request, run).error().detail(),
+            "Project creation binding mismatch");
+}
+
+}  // namespace
+}  // namespace torvane::pipeline
