@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "json/json.h"
+#include "pipeline/publication/published_output.h"
 #include "presets/current_config.h"
 #include "project/document.h"
 #include "tasks/actual_configuration.h"
@@ -63,6 +64,17 @@ void read_back_state(TaskRecord& task) {
   if (!hardware) return;
   if (auto plan = json::from_value<process::ResolvedHardwarePlan>(*hardware))
     task.resolved_hardware = task.runs.back().resolved_hardware = *std::move(plan);
+}
+
+// The task's record tells of the published model from now on.
+void finish_publication(const Path& project) {
+  const auto done = [&]() -> Result<> {
+    const auto transaction = TRY(pipeline::load_publication_transaction(project));
+    return transaction ? pipeline::reconcile_publication(project, transaction->transaction_id)
+                       : Result<>();
+  }();
+  if (!done)
+    log::warning("tasks", "Could not finalize publication task view: {}", done.error().text());
 }
 
 void end_record(TaskRecord& task, const Result<PipelineResult>& result) {
@@ -211,9 +223,12 @@ void TaskService::finish(Run& run, const Result<PipelineResult>& result) {
     task->elapsed_ms = task->elapsed_offset_ms +
                        std::chrono::duration_cast<std::chrono::milliseconds>(elapsed).count();
     end_record(*task, result);
-    store_.put(*std::move(task));
-    if (const auto saved = store_.save(run.task_id); !saved)
+    store_.put(*task);
+    if (const auto saved = store_.save(run.task_id); !saved) {
       log::error("tasks", "Could not persist task terminal state: {}", saved.error().text());
+    } else if (result && task->project_path) {
+      finish_publication(*task->project_path);
+    }
   }
   run.generation_lock.reset();
   if (is_current) announce(run.task_id);

@@ -99,8 +99,7 @@ class TaskService {
 
   // With changes_ held.
   ServiceResult<> recover();
-  ServiceResult<> interrupt_abandoned_runs();
-  void interrupt(const TaskRecord& task);
+  ServiceResult<> repair_tasks();
   ServiceResult<std::optional<TaskRecord>> find_created(const TaskRequest& request,
                                                         const json::Value& parameters);
   ServiceResult<LaunchOutcome> launch(const Uuid& task_id, const std::optional<Uuid>& after_run);
@@ -125,7 +124,7 @@ class TaskService {
   // Held by whoever reads, decides, changes and saves. Always taken before the mutexes below.
   std::mutex changes_;
   bool loaded_ = false;
-  bool maybe_abandoned_ = true;  // tasks that look active but have no run
+  bool repaired_ = false;  // all tasks say what has become of their runs
 
   mutable std::mutex mutex_;  // over the members below
   mutable std::condition_variable idle_;

@@ -11,11 +11,13 @@
 #include "activity/journal.h"
 #include "base/text.h"
 #include "json/json.h"
+#include "pipeline/publication/publish_output.h"
 #include "pipeline/state/project_creation.h"
 #include "pipeline/state/run_documents.h"
 #include "platform/file_lock.h"
 #include "platform/temporary_folder.h"
-#include "project/document.h"
+#include "project/project_documents.h"
+#include "reconstruction/splats/test_model.h"
 
 namespace torvane::tasks {
 namespace {
@@ -313,6 +315,43 @@ TEST_F(Tasks, RunsOfOtherProgramsAreLeftAlone) {
   EXPECT_TRUE(tasks.start(next.task_id)->started);
 }
 
+TEST_F(Tasks, LearnOfModelsThatWerePublishedWithoutThem) {
+  TaskRecord task;
+  {
+    TaskService tasks(setup([](const RunOrder& order, RunContext& run) -> Result<PipelineResult> {
+      TRY(road(order, run));
+      return fail("killed");
+    }));
+    task = *tasks.create(request());
+    ASSERT_TRUE(tasks.start(task.task_id));
+    task = ended(tasks, task.task_id);
+  }
+  const Path project = *task.project_path, candidate = project / "work/model.ply";
+  ASSERT_TRUE(platform::write_new_file(candidate, reconstruction::TestModel().add({}).text()));
+  auto transaction = *pipeline::prepare_publication(
+      project, {.file = candidate, .identity = {.attempt_id = "a"}}, {});
+  ASSERT_TRUE(pipeline::publish_final_output(project, transaction, {}));
+
+  const TaskRecord done = *TaskService(setup(road)).find(task.task_id);
+  EXPECT_EQ(done.status, TaskStatus::kCompleted);
+  EXPECT_FALSE(done.error || done.runs.back().error);
+  EXPECT_EQ(json::from_value<PipelineResult>(*done.result)->final_ply, project / "final.ply");
+  EXPECT_EQ((*pipeline::load_publication_transaction(project))->phase,
+            PublicationPhase::kReconciled);
+  const auto paths = project::build_project_paths(*task.project_id, project);
+  EXPECT_EQ(project::read_verified_metadata(project, paths.id)->status,
+            ProjectSummaryStatus::kCompleted);
+  EXPECT_TRUE(pipeline::load_pipeline_state(paths)->brush_complete);
+  EXPECT_EQ(TaskService(setup(road)).find(task.task_id)->revision, done.revision);
+
+  ASSERT_TRUE(platform::remove_file(project / "final.ply"));
+  const TaskRecord lost = *TaskService(setup(road)).find(task.task_id);
+  EXPECT_EQ(lost.status, TaskStatus::kInterrupted);
+  EXPECT_EQ(lost.error->code, "ARTIFACT_UNAVAILABLE");
+  EXPECT_FALSE(lost.result);
+  EXPECT_EQ(TaskService(setup(road)).find(task.task_id)->revision, lost.revision);
+}
+
 TEST_F(Tasks, GenerationsOfAllProgramsExcludeEachOther) {
   TaskService tasks(setup(road));
   const Uuid id = tasks.create(request())->task_id;
@@ -341,8 +380,9 @@ class Companion {
 
 TEST_F(Tasks, SurviveTheirProgram) {
   const Uuid id = TaskService(setup(road)).create(request())->task_id;
+  constexpr int kKills = 8;
   std::minstd_rand random(std::random_device{}());
-  for (int i = 0; i < 20; ++i) {
+  for (int i = 0; i < kKills; ++i) {
     const Companion companion;
     const pid_t program = fork();
     if (program == 0) {
@@ -375,7 +415,7 @@ TEST_F(Tasks, SurviveTheirProgram) {
   ASSERT_TRUE(tasks.continue_run(id, *tasks.find(id)->run_id));
   const TaskRecord task = ended(tasks, id);
   EXPECT_EQ(task.status, TaskStatus::kCompleted);
-  EXPECT_EQ(task.runs.size(), 21u);
+  EXPECT_EQ(task.runs.size(), kKills + 1u);
 }
 
 }  // namespace

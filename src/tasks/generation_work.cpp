@@ -1,0 +1,80 @@
+#include "tasks/generation_work.h"
+
+#include "json/json.h"
+#include "pipeline/dispatch.h"
+#include "pipeline/inputs/input_identity.h"
+#include "pipeline/inputs/input_paths.h"
+#include "pipeline/run/request.h"
+#include "project/folders.h"
+
+namespace torvane::tasks {
+namespace {
+
+using json::Value;
+
+template <class Enum>
+Enum choice(const Value& parameters, std::string_view name, Enum otherwise) {
+  const Value* member = parameters.find(name);
+  const auto value =
+      member && member->string() ? value_of<Enum>(*member->string()) : std::optional<Enum>();
+  return value.value_or(otherwise);
+}
+
+Result<pipeline::GenerationInputs> requested_inputs(const TaskRecord& task) {
+  const Value parameters = task.request_parameters.value_or(json::Object());
+  if (const Value* saved = parameters.find("inputs"); saved && !saved->is_null())
+    return json::from_value<pipeline::GenerationInputs>(*saved);
+  pipeline::GenerationInputs inputs = pipeline::single_input(task.input_path);
+  auto& material = std::get<pipeline::MaterialInputs>(inputs.value).items[0];
+  material.projection = choice(parameters, "videoProjection", VideoProjection::kAuto);
+  material.image_matching_strategy =
+      choice(parameters, "imageMatchingStrategy", ImageMatchingStrategy::kExhaustive);
+  return inputs;
+}
+
+Result<pipeline::GenerationRequest> generation_request(const RunOrder& order,
+                                                       const engines::EnginePaths& engines) {
+  const TaskRecord& task = order.task;
+  if (task.task_kind != "generation")
+    return fail("Adding captures to a finished project is not available in this version yet");
+  auto inputs = TRY(requested_inputs(task));
+  return pipeline::GenerationRequest{
+      .inputs = std::move(inputs),
+      .quality = task.quality,
+      .policy = task.generation_policy.value_or(presets::GenerationPolicy()),
+      .planner_enabled = task.planner_enabled,
+      .gpu_selection = task.gpu_selection,
+      .intent = task.creation_intent.value(),
+      .engines = engines,
+      .project_bound = order.project_bound};
+}
+
+Result<project::ProjectPaths> open_project(const RunOrder& order,
+                                           const engines::EnginePaths& engines,
+                                           process::RunContext& run) {
+  const TaskRecord& task = order.task;
+  if (task.project_id) {
+    const auto paths = project::build_project_paths(*task.project_id, *task.project_path);
+    TRY(pipeline::prepare_next_run(paths, engines, task.gpu_selection, run));
+    return paths;
+  }
+  return pipeline::prepare_generation_request(TRY(generation_request(order, engines)), run);
+}
+
+}  // namespace
+
+Result<TaskServiceSetup> generation_setup(const Path& folder, const engines::EnginePaths& engines) {
+  const Path application = TRY(project::app_data_dir());
+  return TaskServiceSetup{
+      .folder = folder,
+      .generation_lock = application / "generation.lock",
+      .work = [engines](const RunOrder& order,
+                        process::RunContext& run) -> Result<pipeline::PipelineResult> {
+        const auto paths = TRY(open_project(order, engines, run));
+        return pipeline::dispatch_generation_run({paths, engines}, run);
+      },
+      .check_inputs = [](const pipeline::GenerationInputs& inputs, const presets::GenerationPolicy&,
+                         Quality) { return pipeline::check_inputs_unchanged(inputs); }};
+}
+
+}  // namespace torvane::tasks
