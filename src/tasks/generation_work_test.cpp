@@ -1,0 +1,40 @@
+#include "tasks/generation_work.h"
+
+#include <gmock/gmock.h>
+
+#include "engines/scripted_engines.h"
+#include "platform/random.h"
+#include "project/project_documents.h"
+
+namespace torvane::tasks {
+namespace {
+
+class GenerationTasks : public engines::ScriptedEngines {};
+
+TEST_F(GenerationTasks, KeepTheirProjectWhenTheRoadEnds) {
+  ready_engines();  // which can't look at a video
+  ASSERT_TRUE(platform::write_new_file(folder / "garden.mp4", ""));
+  TaskService tasks(*generation_setup(folder / "records", engines));
+  const auto created =
+      tasks.create({.input_path = folder / "garden.mp4", .projects_root = folder / "projects"});
+  ASSERT_TRUE(created) << created.error().text();
+  ASSERT_TRUE(tasks.start(created->task_id));
+  tasks.wait_until_idle();
+
+  TaskRecord task = *tasks.find(created->task_id);
+  EXPECT_EQ(task.status, TaskStatus::kFailed);
+  EXPECT_EQ(task.runs[0].last_engine, PipelineEngine::kFfmpeg);
+  ASSERT_TRUE(task.project_path);
+  EXPECT_EQ(project::read_verified_metadata(*task.project_path, *task.project_id)->status,
+            ProjectSummaryStatus::kFailed);
+  EXPECT_EQ(task.actual_configuration->find("quality")->string()->c_str(), std::string("fast"));
+
+  EXPECT_TRUE(tasks.resume_project(*task.project_id)->started);
+  tasks.wait_until_idle();
+  EXPECT_EQ(tasks.find(task.task_id)->runs.size(), 2u);
+  EXPECT_EQ(platform::list_folder(folder / "projects")->size(), 1u);
+  EXPECT_EQ(tasks.resume_project(platform::random_uuid()).error().code, "TASK_NOT_FOUND");
+}
+
+}  // namespace
+}  // namespace torvane::tasks
