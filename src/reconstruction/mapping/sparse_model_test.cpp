@@ -1,8 +1,7 @@
 // From pictures to a sparse model, with the engines of this machine.
-#include <numbers>
-
 #include "base/text.h"
 #include "engines/probe.h"
+#include "json/json.h"
 #include "reconstruction/colmap/model_reader.h"
 #include "reconstruction/colmap/test_database.h"
 #include "reconstruction/colmap/validated_model.h"
@@ -128,82 +127,57 @@ TEST_F(SparseModel, AnExtractionThatWasCancelledGoesOnWithItsCamera) {
   EXPECT_EQ(read_database_totals(database)->images, 12u);
 }
 
-// A room whose walls are covered with noise, as somebody sees it who stands at this place.
-std::string panorama_of_room(const std::array<double, 3>& place, int width) {
-  const auto noise = [](uint32_t x, uint32_t y, uint32_t wall) {
-    uint32_t hash = x * 374761393u + y * 668265263u + wall * 2246822519u;
-    hash = (hash ^ (hash >> 13)) * 1274126177u;
-    return (hash >> 8) % 256;
-  };
-  constexpr std::array kHalfSize = {3.0, 1.5, 2.2};
-  std::string picture = fmt::format("P6 {} {} 255\n", width, width / 2);
-  for (int y = 0; y < width / 2; ++y) {
-    for (int x = 0; x < width; ++x) {
-      const double around = ((x + 0.5) / width - 0.5) * 2 * std::numbers::pi;
-      const double up = (0.5 - (y + 0.5) * 2 / width) * std::numbers::pi;
-      const std::array ray = {std::cos(up) * std::sin(around), -std::sin(up),
-                              std::cos(up) * std::cos(around)};
-      const auto distance = [&](size_t axis) {
-        return (std::copysign(kHalfSize[axis], ray[axis]) - place[axis]) / ray[axis];
-      };
-      size_t wall = 0;
-      for (size_t axis : {1, 2})
-        if (distance(axis) < distance(wall)) wall = axis;
-      const auto on_wall = [&](size_t axis) {
-        return static_cast<uint32_t>((place[axis] + distance(wall) * ray[axis] + 4) * 8);
-      };
-      picture.append(3, static_cast<char>(noise(on_wall((wall + 1) % 3), on_wall((wall + 2) % 3),
-                                                wall * 2 + (ray[wall] > 0))));
-    }
-  }
-  return picture;
-}
-
 TEST_F(SparseModel, PanoramasWithKnownPlacesGetTheirTrueSize) {
   const auto help = engines::run_probe(
       {.executable = step.engines.colmap, .arguments = {"pose_prior_mapper", "-h"}}, {});
   if (!help || !help->success()) GTEST_SKIP() << "this COLMAP can't do it";
-  const Path rooms = folder / "rooms";
-  ASSERT_TRUE(platform::create_folders(rooms));
-  constexpr int kWidth = 768, kPanoramas = 8;
-  std::vector<std::string> names;
+  const Path sample = images.parent_path() / "panorama";
+  const auto text = platform::read_file(sample / "cameras.json");
+  ASSERT_TRUE(text) << text.error().text();
+  std::map<std::string, Point> places;  // in metres
+  const auto cameras = json::read<json::Value>(*text).value();
+  for (const json::Value& camera : *cameras.array()) {
+    const Path file = *camera.find("file")->string();
+    const auto metres = [&](size_t axis) {
+      return (*camera.find("position")->array())[axis].number();
+    };
+    if (file.parent_path() == "panoramas")
+      places[file.filename()] = {metres(0), metres(1), metres(2)};
+  }
+  const Path panoramas = sample / "panoramas";
+  check(run_colmap_feature_extractor({.database = database,
+                                      .images = panoramas,
+                                      .panorama = media::PictureSize{1024, 512},
+                                      .max_image_size = 640,
+                                      .max_features = 1000},
+                                     step, run));
+
   std::string priors = "DELETE FROM pose_priors;";
-  for (int i = 0; i < kPanoramas; ++i) {
-    const std::array place = {0.3 * i - 1, 0.1 * (i % 3), 0.4 * (i % 2)};
-    names.push_back(fmt::format("{}.ppm", i));
-    ASSERT_TRUE(platform::write_new_file(rooms / names.back(), panorama_of_room(place, kWidth)));
-    const std::array<double, 9> covariance = {0.01, 0, 0, 0, 0.01, 0, 0, 0, 0.01};
+  const std::array<double, 9> covariance = {0.01, 0, 0, 0, 0.01, 0, 0, 0, 0.01};
+  for (const auto& [name, place] : places)
     priors += fmt::format(
         "INSERT INTO pose_priors(corr_data_id,corr_sensor_id,corr_sensor_type,position,"
         "position_covariance,coordinate_system) SELECT image_id,camera_id,0,{},{},1 FROM images "
         "WHERE name='{}';",
-        hex_of(place), hex_of(covariance), names.back());
-  }
-  check(run_colmap_feature_extractor({.database = database,
-                                      .images = rooms,
-                                      .image_list = list("panoramas.txt", names),
-                                      .panorama = media::PictureSize{kWidth, kWidth / 2},
-                                      .max_features = 2000},
-                                     step, run));
+        hex_of(place), hex_of(covariance), name);
   change_database(database, priors);
   check(run_colmap_spatial_matcher({.database = database}, step, run));
   check(run_colmap_mapper({.database = database,
-                           .images = rooms,
+                           .images = panoramas,
                            .output = output,
                            .panorama = true,
                            .gps_pose_priors = true},
                           {}, step, run));
-  const auto model = inspect_sparse_model_output(output, kPanoramas, {});
+  const auto model = inspect_sparse_model_output(output, places.size(), {});
   ASSERT_TRUE(model) << model.error().text();
-  EXPECT_EQ(model->registered_images, kPanoramas);
-  const auto poses = read_colmap_images(model->model).value();
-  const auto place_of = [&](std::string_view name) {
-    const ColmapImage& image = *std::ranges::find(poses, name, &ColmapImage::name);
+  EXPECT_EQ(model->registered_images, 12u);
+  const auto registered = read_colmap_images(model->model).value();
+  for (const ColmapImage& image : registered) {
     const auto& [w, x, y, z] = image.rotation;
-    return rotate_by_quaternion({-x, -y, -z, w}, image.translation);
-  };
-  const Point first = place_of("0.ppm"), last = place_of("6.ppm");
-  EXPECT_NEAR(std::hypot(first[0] - last[0], first[1] - last[1], first[2] - last[2]), 1.8, 0.1);
+    const Point place = rotate_by_quaternion({-x, -y, -z, w}, image.translation);
+    for (size_t axis = 0; axis < 3; ++axis)
+      EXPECT_NEAR(-place[axis], places[image.name][axis], 0.1) << image.name;
+  }
 }
 
 }  // namespace
