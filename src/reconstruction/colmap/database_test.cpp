@@ -113,7 +113,9 @@ TEST_F(ColmapDatabaseTest, NoticesThatOthersWrite) {
     write(name, content);
     EXPECT_EQ(failure(fingerprint_colmap_database_stable(path)), accepted ? "no failure" : kPending)
         << name;
-    EXPECT_EQ(database_fits_imported_model(path, small_scene()), accepted) << name;
+    // Changes on their way are no "no" that could be remembered.
+    const auto fits = database_fits_imported_model(path, small_scene());
+    EXPECT_EQ(failure(fits), accepted ? "no failure" : kPending) << name;
     ASSERT_TRUE(platform::remove_file(folder / name));
   }
   ASSERT_TRUE(platform::create_folders(folder / "database.db-wal"));
@@ -162,7 +164,7 @@ TEST_F(ColmapDatabaseTest, AgreesWithTheModelMadeFromIt) {
     EXPECT_EQ(checked.has_value(), features) << sql;
     EXPECT_EQ(database_fits_imported_model(path, model), more_images) << sql;
   }
-  EXPECT_FALSE(database_fits_imported_model(folder / "none", model));
+  EXPECT_EQ(database_fits_imported_model(folder / "none", model), false);
 
   const std::pair<double, bool> shifts[] = {{0.0009, true}, {0.0011, false}, {NAN, false}};
   write_database(model, path);
