@@ -207,7 +207,7 @@ TEST_F(VideoFrames, StandUprightWhereThePhoneDid) {
   const auto extracted = extract_frames(engines, extraction(video), plan_of({7}), run);
   ASSERT_TRUE(extracted) << extracted.error().text();
   EXPECT_EQ(extracted->size, (PictureSize{48, 160}));
-  EXPECT_EQ(number_on(work / "frames/frame_0000000007.jpg", "transpose=clock,"), 7u);
+  EXPECT_EQ(number_on(work / "frames/frame_0000000007.jpg", "transpose=cclock,"), 7u);
 }
 
 TEST_F(VideoFrames, ComeFromTheFirstTrack) {
