@@ -1,0 +1,80 @@
+#!/usr/bin/env python3
+"""bench/killed_generation.py KILLS CAPTURE...: generates a model while it is killed so many times at
+random moments, each time going on with what is there. Then tells how the model compares with an
+undisturbed one, how often each engine was started, and what lies in the project that shouldn't.
+Needs build/release/bin/generation_trial (tools/build release generation_trial)."""
+
+import hashlib
+import json
+import os
+import pathlib
+import random
+import re
+import subprocess
+import sys
+import tempfile
+
+ROOT = pathlib.Path(__file__).resolve().parent.parent
+TRIAL = ROOT / "build/release/bin/generation_trial"
+QUICK = {'"totalSteps": 7000': '"totalSteps": 200', '"growthStopIter": 3500': '"growthStopIter": 100',
+         '"brushRefineEvery": 200': '"brushRefineEvery": 50',
+         '"sfmMaxFeatures": 4096': '"sfmMaxFeatures": 1024',
+         '"minimumFrames": 60': '"minimumFrames": 12'}
+
+
+def digests(paths):
+    files = [f for p in paths for f in (sorted(p.rglob("*")) if p.is_dir() else [p]) if f.is_file()]
+    return {f: (hashlib.sha256(f.read_bytes()).hexdigest(), f.stat().st_mtime_ns) for f in files}
+
+
+def generate(project, captures, limit=None):
+    process = subprocess.Popen([TRIAL, project, *captures], stdout=subprocess.PIPE, text=True,
+                               stderr=subprocess.STDOUT)
+    try:
+        output, _ = process.communicate(timeout=limit)
+    except subprocess.TimeoutExpired:
+        process.kill()
+        process.communicate()
+        return None
+    if process.returncode != 0:
+        sys.exit(f"It failed:\n{output}")
+    return output
+
+
+def engine_starts(project):
+    text = (project / "logs/colmap.log").read_text(errors="replace")
+    return {step: len(re.findall(rf"colmap {step}\b", text))
+            for step in ["feature_extractor", "exhaustive_matcher", "mapper"]}
+
+
+def main():
+    kills, captures = int(sys.argv[1]), [pathlib.Path(c).resolve() for c in sys.argv[2:]]
+    with tempfile.TemporaryDirectory() as folder:
+        folder = pathlib.Path(folder)
+        config = (ROOT / "src/presets/pipeline-optimization.json").read_text()
+        for before, after in QUICK.items():
+            config = config.replace(before, after, 1)
+        (folder / "quick.json").write_text(config)
+        os.environ |= {"KESTRANO_PIPELINE_CONFIG": str(folder / "quick.json"),
+                       "XDG_DATA_HOME": str(folder / "data")}
+        originals = digests(captures)
+        print("undisturbed:", generate(folder / "calm", captures), sep="\n")
+        seconds = json.loads((folder / "calm/project.json").read_text())["durationMs"] / 1000
+        done = 0
+        while done < kills:
+            # Most runs get somewhere: the whole road is met.
+            output = generate(folder / "killed", captures, random.uniform(0, seconds / 4))
+            if output is None:
+                done += 1
+            else:
+                print(f"finished after {done} kills:", output, engine_starts(folder / "killed"))
+                (folder / "killed").rename(folder / f"killed-{done}")
+        print("at last:", generate(folder / "killed", captures), sep="\n")
+        print("engines were started:", engine_starts(folder / "killed"))
+        left = [str(f.relative_to(folder)) for f in (folder / "killed").rglob("*")
+                if re.search(r"\.tmp$|\.partial$|^\.extraction", f.name) and "brush" not in f.parts]
+        print("left over:", left or "nothing")
+        print("captures:", "unchanged" if digests(captures) == originals else "CHANGED")
+
+
+main()
