@@ -54,7 +54,8 @@ Result<> run(const Path& folder, const std::vector<Path>& captures) {
   process::RunContext context;
   context.events = [&](const process::ProcessEvent& event) {
     if (std::holds_alternative<process::LogOpened>(event)) begun = Clock::now();
-    if (std::holds_alternative<process::LogClosed>(event)) engines += seconds_since(begun);
+    if (std::holds_alternative<process::Exited>(event) && begun != Clock::time_point())
+      engines += seconds_since(std::exchange(begun, {}));
   };
   const auto start = Clock::now();
   const PipelineResult result =

@@ -89,9 +89,9 @@ TEST(Json, MembersFollowTheirTable) {
       {R"({"quality":"fast","count":1.0})", "invalid type"},
       {R"({"quality":"fast","count":-1})", "invalid type"},
       {R"({"quality":"fast","count":1,"inner":null})", "invalid type"},
-      {R"({"quality":"fast","count":1,"x":[tru]})", ""},
+      {R"({"quality":"fast","count":1,"x":[tru]})", "The JSON element"},
       {R"({"quality":"fast","count":1} x)", "trailing characters"},
-      {R"({"quality":"fast","count":1)", ""},
+      {R"({"quality":"fast","count":1)", "invalid type"},
       {"", "EOF"},
   });
   check_record<Strict>(

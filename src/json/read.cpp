@@ -367,10 +367,10 @@ Result<> Reader::read_tagged(const Type& type, ondemand::value json, void* value
 
   auto object = TRY(get(json.get_object()));
   ondemand::value tag;
-  if (object.find_field_unordered(tagged.key).get(tag))
-    return error(fmt::format("missing field `{}`", tagged.key));
+  if (object.find_field_unordered(tagged.key.name).get(tag))
+    return error(fmt::format("missing field `{}`", tagged.key.name));
   size_t index = 0;
-  if (TRY(get(tag.type())) == JsonType::number) {
+  if (tagged.key.takes_number && TRY(get(tag.type())) == JsonType::number) {
     if (tag.get_uint64().get(index) || index >= tagged.names.size())
       return error(
           fmt::format("invalid value, expected variant index 0 <= i < {}", tagged.names.size()));
@@ -379,7 +379,7 @@ Result<> Reader::read_tagged(const Type& type, ondemand::value json, void* value
   }
   TRY(get(object.reset()));
   return read_object(*tagged.alternative(index).record, object, tagged.emplace(value, index),
-                     tagged.key);
+                     tagged.key.name);
 }
 
 Result<> Reader::read_map(const Type& type, ondemand::value json, void* value) {

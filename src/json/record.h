@@ -93,8 +93,20 @@ struct Record {
 //     static const json::Type& json();
 //   };
 //   JSON_TAGGED(InputSource, "kind", "video", "imageFolder");
+//
+// Readers take the alternative's number too, unless the key is text_only("kind").
+struct TagKey {
+  std::string_view name;
+  bool takes_number = true;
+  TagKey(const char* key) : name(key) {}
+};
+inline TagKey text_only(const char* key) {
+  TagKey tag = key;
+  tag.takes_number = false;
+  return tag;
+}
 struct Tagged {
-  std::string_view key;
+  TagKey key;
   std::vector<std::string_view> names;
   size_t (*index)(const void* self);
   void* (*emplace)(void* self, size_t index);
@@ -131,7 +143,7 @@ Field sparse(std::string_view key, M R::*member) {
 }
 
 template <class T>
-Tagged tagged(std::string_view key, std::initializer_list<std::string_view> names) {
+Tagged tagged(TagKey key, std::initializer_list<std::string_view> names) {
   using Variant = decltype(T::value);
   return {
       .key = key,

@@ -30,7 +30,7 @@ void check_record(const std::vector<RecordCase>& cases) {
     const std::string result = read_and_written<T>(c.text);
     if (c.expected.starts_with('{')) {
       EXPECT_EQ(result, read_and_written<Value>(c.expected)) << c.text;
-    } else if (c.expected.empty() || std::isalpha(c.expected[0])) {
+    } else if (!c.expected.empty() && std::isalpha(c.expected[0])) {
       EXPECT_EQ(result.substr(0, c.expected.size()), c.expected) << c.text;
     } else {
       EXPECT_EQ(result, c.expected) << c.text;

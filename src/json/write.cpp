@@ -170,7 +170,7 @@ Result<> Writer::write_members(const Record& record, const void* value) {
 Result<> Writer::write_tagged(const Tagged& tagged, const void* value) {
   const size_t index = tagged.index(value);
   TRY(open('{'));
-  key(tagged.key);
+  key(tagged.key.name);
   string(tagged.names[index]);
   TRY(write_members(*tagged.alternative(index).record, tagged.get(value)));
   close('}');

@@ -25,6 +25,12 @@ Result<> place_file(const Path& source, const Path& destination, const CancelTok
   });
 }
 
+Result<> copy_file(const Path& source, const Path& destination, const CancelToken& cancel) {
+  return make_beside(destination, [&](const Path& partial) {
+    return platform::copy_new(source, partial, cancel);
+  });
+}
+
 Result<> write_working_file(const Path& destination, std::string_view bytes) {
   return make_beside(destination,
                      [&](const Path& partial) { return platform::write_new_file(partial, bytes); });

@@ -13,6 +13,8 @@ namespace torvane::media {
 
 // A second name for the source, or a copy where that is not possible.
 Result<> place_file(const Path& source, const Path& destination, const CancelToken& cancel = {});
+// A copy in any case; its blocks are shared where the file system can.
+Result<> copy_file(const Path& source, const Path& destination, const CancelToken& cancel = {});
 Result<> write_working_file(const Path& destination, std::string_view bytes);
 
 }  // namespace torvane::media

@@ -24,6 +24,9 @@ struct WorkingImages {
   std::optional<uint32_t> preparation_policy;
   // Photos are named by source_frame_name(), not counted from 1.
   bool numbered_as_in_source = false;
+  // They leave the program as the user's own, who may edit them: no file is then a second name of a
+  // photo.
+  bool for_user = false;
 };
 
 struct VerifiedImages {

@@ -166,6 +166,7 @@ TEST_F(Files, DocumentsFolderFollowsTheDesktop) {
   EXPECT_EQ(*documents_folder(), usual);
   EXPECT_EQ(with("XDG_DOCUMENTS_DIR=\"$HOME/Doku mente/\"\n"), folder / "Doku mente");
   EXPECT_EQ(with("# x\nXDG_DOCUMENTS_DIR=\"/a\"\nXDG_DOCUMENTS_DIR=\"/b\\\"c\"\n"), "/b\"c");
+  EXPECT_EQ(with("XDG_DOCUMENTS_DIR=\"$HOME//Docs\"\n"), folder / "Docs");
   EXPECT_EQ(with("XDG_DOCUMENTS_DIR=\"$HOME/\"\n"), usual);
   EXPECT_EQ(with("XDG_DOCUMENTS_DIR=\"relative\"\nXDG_DOCUMENTS_DIR=/x\n"), usual);
 }

@@ -31,7 +31,7 @@ std::optional<Path> documents_line(std::string_view line, const Path& home) {
     value += line[i];
   }
   if (i != line.size() - 1) return std::nullopt;
-  if (value.starts_with("$HOME/")) return tidy(home / value.substr(6));
+  if (value.starts_with("$HOME/")) return tidy(home.native() + value.substr(5));
   if (value.starts_with('/')) return tidy(value);
   return std::nullopt;
 }

@@ -125,6 +125,13 @@ void add_generate(CLI::App& app, Generate& generate) {
 // paths, but not the same folder as "./[a,b]".
 std::vector<std::string> parser_input(int count, const char* const* arguments) {
   std::vector<std::string> texts(arguments + 1, arguments + count);
+  // After "--" nothing is an option. The parser itself would add no path there to a list that has
+  // one already.
+  if (const auto mark = std::ranges::find(texts, "--"); mark != texts.end()) {
+    for (auto path = mark + 1; path != texts.end(); ++path)
+      if (path->starts_with('-')) path->insert(0, "./");
+    texts.erase(mark);
+  }
   for (std::string& text : texts)
     if (text.starts_with('[') && text.ends_with(']')) text.insert(0, "./");
   std::ranges::reverse(texts);

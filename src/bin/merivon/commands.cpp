@@ -60,7 +60,10 @@ media::WorkingImages working_images(const Path& output) {
   // A path that ends in a slash would count as its own parent.
   const Path frames = tidy(output);
   const Path parent = frames.has_parent_path() ? frames.parent_path() : Path(".");
-  return {.frames = frames, .colmap_images = parent / "colmap_frames", .masks = parent / "masks"};
+  return {.frames = frames,
+          .colmap_images = parent / "colmap_frames",
+          .masks = parent / "masks",
+          .for_user = true};
 }
 
 Result<std::string> extract_images(const Extract& extract, const Console& console) {

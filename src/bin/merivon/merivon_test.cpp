@@ -207,6 +207,10 @@ TEST_F(Merivon, PlansAndPreparesPhotos) {
             "prepared 40 images in work/frames/ and 0 masks in work/masks\n");
   EXPECT_EQ(platform::list_folder(folder / "work/colmap_frames")->size(), 40u);
   EXPECT_EQ(platform::list_folder(folder / "work")->size(), 2u);
+  for (const char* made : {"work/frames/frame_000001.jpg", "work/colmap_frames/frame_000001.jpg"})
+    EXPECT_FALSE(platform::file_status(folder / made)
+                     ->same_file(*platform::file_status(photos / "IMG 0.jpg")))
+        << "who edits it must not change the photo";
   EXPECT_THAT(merivon({"extract", "photos", "photos"}).errors, HasSubstr("中已有图像"));
   EXPECT_EQ(platform::list_folder(folder / "photos")->size(), 40u);
 
@@ -257,8 +261,12 @@ TEST_F(Merivon, RefusesWhatItCannotGenerate) {
             "不支持所选文件或文件夹，请选择当前入口支持的文件类型。\n");
   EXPECT_EQ(merivon({"generate", "--colmap-model", "a", "--images", "b"}).errors,
             "暂不支持导入 COLMAP 文件或文件夹。\n");
-  for (const char* input : {"a.mp4", "[]"}) {  // a folder may have that name
-    const Outcome later = merivon({"generate", input});
+  // A folder may have such a name.
+  const std::vector<std::vector<std::string>> inputs = {
+      {"a.mp4"}, {"[]"}, {"a.mp4", "--", "b.mp4"}, {"--", "--gpu", "plan"}};
+  for (std::vector<std::string> call : inputs) {
+    call.insert(call.begin(), "generate");
+    const Outcome later = merivon(call);
     EXPECT_EQ(later.status, 1);
     EXPECT_EQ(later.output, "");
     EXPECT_THAT(later.errors, HasSubstr("not available in this version"));

@@ -59,10 +59,12 @@ Error different_size_error(const ImageProjectionInfo& photo, PictureSize expecte
 }
 
 Result<ImageSequence> inspect_image_sequence(const std::vector<Path>& paths, SequenceSizes sizes,
-                                             const CancelToken& cancel) {
+                                             const CancelToken& cancel,
+                                             const HeaderProgress& progress) {
   if (paths.size() < 2)
     return fail(unusable("图片序列文件夹中至少需要 2 张 JPG、JPEG 或 PNG 图片"));
-  std::vector<ImageProjectionInfo> images = TRY(scan_image_headers_parallel(paths, cancel));
+  std::vector<ImageProjectionInfo> images =
+      TRY(scan_image_headers_parallel(paths, cancel, progress));
   if (sizes == SequenceSizes::kSame) {
     const PictureSize expected = images.front().stored_size;
     for (const ImageProjectionInfo& image : images)

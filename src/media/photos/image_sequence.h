@@ -23,7 +23,8 @@ Error different_size_error(const ImageProjectionInfo& photo, PictureSize expecte
 
 // Reads the headers only. Fewer than two images are refused.
 Result<ImageSequence> inspect_image_sequence(const std::vector<Path>& images, SequenceSizes sizes,
-                                             const CancelToken& cancel = {});
+                                             const CancelToken& cancel = {},
+                                             const HeaderProgress& progress = {});
 
 // The same for pictures that were picked one by one, which may be of any sizes.
 Result<ImageSequence> inspect_image_set(const std::vector<Path>& images,

@@ -52,7 +52,8 @@ class Staging {
       const ImageProjectionInfo& image = images_[i];
       names_.push_back(TRY(prepared_frame_name(target_, i, image.path)));
       const Path frame = target_.frames / names_[i];
-      if (auto placed = place_file(image.path, frame, cancel_); !placed)
+      const auto place = target_.for_user ? copy_file : place_file;
+      if (auto placed = place(image.path, frame, cancel_); !placed)
         return fail(placed.error().with_io_context("path=" + shown(image.path)));
       // What COLMAP sees of a transparent photo is written with its mask.
       if (!image.has_alpha || !target_.preparation_policy)

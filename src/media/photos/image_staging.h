@@ -19,8 +19,9 @@ struct StagingProgress {
 using StagingObserver = std::function<void(const StagingProgress&)>;
 
 // Numbers the pictures in their order and fills the three folders, making them where they are
-// missing. Photos are given a second name where the file system allows it; none is ever changed.
-// Masks are made when a photo has transparent parts, then for all.
+// missing. Photos are given a second name where the file system allows it, unless the images are
+// for the user; none is ever changed. Masks are made when a photo has transparent parts, then for
+// all.
 //
 // Every file with one of the new names is replaced. Others that begin with the prefix have to be
 // gone before, or the check at the end fails. The observer is called by one thread at a time, at

@@ -203,6 +203,37 @@ TEST_F(ImageStaging, SavedImagesAreUsedOnlyWhenTheyAreRight) {
   }
 }
 
+// Each holds whole pictures in memory.
+TEST_F(ImageStaging, FewPicturesAreDecodedAtATime) {
+  constexpr PictureSize kLarge{1200, 800};
+  const std::string photo =
+      png(kLarge, 8, 6, std::string(size_t{4} * kLarge.width * kLarge.height, '\x80'));
+  const Picture picture = *decode_png(photo);
+  const std::string flat = *encode_png(*flattened_over_black(picture));
+  const std::string mask = *encode_png(alpha_mask(picture));
+  for (const Path& made : {current.frames, current.colmap_images, current.masks})
+    ASSERT_TRUE(platform::create_folders(made));
+  constexpr size_t kCount = 60;
+  for (size_t i = 0; i < kCount; ++i) {
+    const std::string name = fmt::format("frame_{:06}.png", i);
+    ASSERT_TRUE(platform::write_new_file(current.frames / name, photo));
+    ASSERT_TRUE(platform::write_new_file(current.colmap_images / name, flat));
+    ASSERT_TRUE(platform::write_new_file(current.masks / (name + ".png"), mask));
+  }
+  const auto threads = [] { return platform::list_folder("/proc/self/task")->size(); };
+  const size_t before = threads();
+  std::atomic<bool> done = false;
+  size_t most = 0;
+  std::jthread watcher([&] {
+    while (!done) most = std::max(most, threads());
+  });
+  const auto verified = match_saved_image_names(current, kCount, true);
+  done = true;
+  watcher.join();
+  ASSERT_TRUE(verified) << verified.error().text();
+  EXPECT_LE(most, before + 1 + kDecodingThreads - 1) << "the watcher and this thread's helpers";
+}
+
 TEST_F(ImageStaging, ExtractedFramesAreChecked) {
   const auto file = [&](const char* name, std::string_view bytes) {
     (void)platform::remove_file(photos / name);

@@ -100,9 +100,18 @@ Result<ImageProjectionInfo> read_image_projection_info(const Path& path) {
   return info;
 }
 
-Result<std::vector<ImageProjectionInfo>> scan_image_headers_parallel(const std::vector<Path>& paths,
-                                                                     const CancelToken& cancel) {
+Result<std::vector<ImageProjectionInfo>> scan_image_headers_parallel(
+    const std::vector<Path>& paths, const CancelToken& cancel, const HeaderProgress& progress) {
   std::vector<ImageProjectionInfo> infos(paths.size());
+  std::mutex reporting;
+  uint64_t done = 0;
+  const auto report = [&] {
+    const std::lock_guard lock(reporting);
+    ++done;
+    if (progress && done * 100 / paths.size() != (done - 1) * 100 / paths.size())
+      progress(done, paths.size());
+  };
+  if (progress) progress(0, paths.size());
   TRY(parallel_for(
       paths.size(), cancel,
       [&](size_t i) -> Result<> {
@@ -110,6 +119,7 @@ Result<std::vector<ImageProjectionInfo>> scan_image_headers_parallel(const std::
         if (!info)
           return fail(fmt::format("无法读取图片头 {}：{}", shown(paths[i]), info.error().detail()));
         infos[i] = *std::move(info);
+        report();
         return {};
       },
       kThreads));

@@ -2,6 +2,7 @@
 // whether it is a full 360° x 180° panorama.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <vector>
 
@@ -30,10 +31,15 @@ struct ImageProjectionInfo {
 // JPEG and PNG by content; anything else fails as unsupported_panorama_folder_error().
 Result<ImageProjectionInfo> read_image_projection_info(const Path& path);
 
+// How many have been read, of how many: told at the start and for each per cent, by one thread at a
+// time.
+using HeaderProgress = std::function<void(uint64_t done, uint64_t total)>;
+
 // The same for many, in their order, on a few threads. The first failure in that order is returned
 // and names the picture.
 Result<std::vector<ImageProjectionInfo>> scan_image_headers_parallel(
-    const std::vector<Path>& paths, const CancelToken& cancel = {});
+    const std::vector<Path>& paths, const CancelToken& cancel = {},
+    const HeaderProgress& progress = {});
 
 using PanoramaProperties = std::map<std::string, std::string>;
 bool has_unsupported_panorama_properties(const PanoramaProperties& properties);

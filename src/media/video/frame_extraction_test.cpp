@@ -289,6 +289,20 @@ TEST_F(VideoFrames, OfATrimmedVideoAreThoseThatAreLeft) {
   }
 }
 
+TEST_F(VideoFrames, WithoutATimeAtTheEndAreLeftOut) {
+  const Path video = make_video("v.avi", {"-c:v", "mpeg4", "-bf", "2"});
+  EXPECT_EQ(read_frame_times(engines, video, run)->size(), 99u);
+  const auto prepared = prepare_video_frames(engines,
+                                             {.video = video,
+                                              .target = extraction(video).target,
+                                              .size = PictureSize{160, 48},
+                                              .policy = presets::GenerationPolicy{}},
+                                             run);
+  ASSERT_TRUE(prepared) << prepared.error().text();
+  EXPECT_EQ(prepared->plan.bridge_source_frames, 99u);
+  EXPECT_EQ(prepared->frame_count, 60u);
+}
+
 // The file still tells of the frames that were lost.
 TEST_F(VideoFrames, OfADamagedVideoAreThoseThatCanBeRead) {
   const Path whole =
@@ -338,6 +352,7 @@ TEST_F(VideoFrames, PreparationReadsExactTimesForNewPolicies) {
   ASSERT_TRUE(prepared) << prepared.error().text();
   EXPECT_EQ(prepared->frame_count, 60u);
   EXPECT_EQ(prepared->plan.bridge_source_frames, 100u);
+  EXPECT_TRUE(prepared->metrics.configured_target_fps) << "the policy sets no rate of its own";
   EXPECT_EQ(messages.back(), "已提取 60 帧");
   EXPECT_EQ(number_on(work / "frames/frame_0000000098.jpg"), 98u) << "the frame of that time";
   const auto times =

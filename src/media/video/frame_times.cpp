@@ -67,6 +67,8 @@ Result<std::vector<FrameTime>> read_frame_times(const engines::EnginePaths& engi
        .observer = observe},
       run));
   if (!output.success()) return fail(process_output_tail(output));
+  // In AVI files the last frames may have none.
+  while (!times.empty() && !std::isfinite(times.back().timestamp_seconds)) times.pop_back();
   return times;
 }
 

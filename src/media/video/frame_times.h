@@ -19,7 +19,8 @@ struct FrameTime {
   static const json::Type& json();
 };
 
-// Of every frame, as ffprobe reads them from the whole file; more than a million are cut off.
+// Of every frame, as ffprobe reads them from the whole file; more than a million are cut off, and
+// so are last frames without a time.
 Result<std::vector<FrameTime>> read_frame_times(const engines::EnginePaths& engines,
                                                 const Path& video, process::RunContext& run);
 

@@ -53,6 +53,13 @@ Result<FramePlan> plan_frames(const VideoPreparation& preparation, const engines
   return plan_ratio_video_frames(info, presets::automatic_quality_settings(quality).frame_ratio);
 }
 
+// A value that the user has set, not the tier, gave the frame rate.
+bool replaces_rate(const VideoPreparation& preparation) {
+  const auto& policy = preparation.policy;
+  return policy && (policy->frame_sampling_fps || policy->frame_sampling_ratio ||
+                    (preparation.removal_fps && policy->version >= 5));
+}
+
 std::string describe(const FramePlan& plan, const engines::VideoInfo& info) {
   const uint64_t pool = plan.bridge_source_frames.value_or(plan.candidate_frames.size());
   const double seconds = std::max(info.duration, std::numeric_limits<double>::epsilon());
@@ -143,15 +150,14 @@ Result<PreparedVideoFrames> prepare_video_frames(const engines::EnginePaths& eng
                         ? fmt::format("已提取 {0} 张透明 PNG 和 {0} 张 Mask", extracted.count)
                         : fmt::format("已提取 {} 帧", extracted.count),
                     1.0f);
-  return PreparedVideoFrames{
-      .info = info,
-      .plan = plan,
-      .metrics = compute_frame_plan_metrics(preparation.quality, counted, plan,
-                                            preparation.policy.has_value()),
-      .frame_count = extracted.count,
-      .mask_count = extracted.masks ? extracted.count : 0,
-      .image_format = extracted.masks ? "png" : "jpeg",
-      .alpha = extracted.masks};
+  return PreparedVideoFrames{.info = info,
+                             .plan = plan,
+                             .metrics = compute_frame_plan_metrics(
+                                 preparation.quality, counted, plan, replaces_rate(preparation)),
+                             .frame_count = extracted.count,
+                             .mask_count = extracted.masks ? extracted.count : 0,
+                             .image_format = extracted.masks ? "png" : "jpeg",
+                             .alpha = extracted.masks};
 }
 
 }  // namespace torvane::media

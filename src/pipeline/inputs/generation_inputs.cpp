@@ -26,7 +26,7 @@ JSON_RECORD(MaterialInputs, kRefuseUnknown, required("items", &MaterialInputs::i
 
 JSON_RECORD(ReconstructionInput, kRefuseUnknown, required("input", &ReconstructionInput::input));
 
-JSON_TAGGED(GenerationInputs, "mode", "materials", "colmap");
+JSON_TAGGED(GenerationInputs, text_only("mode"), "materials", "colmap");
 
 JSON_RECORD(ColmapModelCandidate, required("model", &ColmapModelCandidate::model),
             required("imageCandidates", &ColmapModelCandidate::image_candidates));

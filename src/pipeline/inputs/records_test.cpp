@@ -21,6 +21,7 @@ TEST(InputRecords, GenerationInputs) {
            "input": {"model": "/m", "images": "/i", "database": null, "identity": null}})"},
       {R"({"mode": "colmap", "items": []})", "unknown field `items`"},
       {R"({"mode": "video"})", "unknown variant `video`, expected one of `materials`, `colmap`"},
+      {R"({"mode": 0, "items": []})", "invalid type"},
       {R"({"items": []})", "missing field `mode`"},
   });
   check_record<MaterialInput>({

@@ -121,6 +121,7 @@ Result<CreatedProject> create(NewProject project, PipelineStateFile state, const
 Result<> copy_images(const std::vector<Path>& images, const ProjectPaths& paths,
                      const CancelToken& cancel) {
   const Path folder = paths.source_dir / "images";
+  TRY(platform::remove_tree(folder));  // what an earlier attempt has copied, maybe in part
   TRY(platform::create_folders(folder));
   std::map<std::string, media::OriginalImageIdentity> origins;
   for (size_t i = 0; i < images.size(); ++i) {
@@ -130,7 +131,6 @@ Result<> copy_images(const std::vector<Path>& images, const ProjectPaths& paths,
     while (kept.size() > 248) kept.remove_prefix(first_characters(kept, 1).size());
     const std::string name = fmt::format("{:06}_{}", i + 1, kept);
     const auto original = TRY(platform::file_status(images[i]));
-    TRY(platform::remove_file(folder / name));  // what an earlier attempt has left, maybe in part
     TRY(platform::copy_new(images[i], folder / name, cancel));
     // Otherwise a power cut could leave empty photos in a project that looks complete.
     TRY(TRY(platform::File::open(folder / name)).sync());
@@ -173,10 +173,9 @@ Result<CreatedProject> create_project_from_source(
 
   if (!video) {
     const std::vector<Path> images = TRY(list_input_sources(source));
-    if (progress) progress(0, images.size());
     state.image_sequence =
-        TRY(media::inspect_image_sequence(images, media::SequenceSizes::kSame, cancel)).info;
-    if (progress) progress(images.size(), images.size());
+        TRY(media::inspect_image_sequence(images, media::SequenceSizes::kSame, cancel, progress))
+            .info;
   }
   if (identity && TRY(compute_input_identity(source)) != *identity)
     return fail(media::material_changed_error());

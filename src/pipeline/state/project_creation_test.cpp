@@ -16,6 +16,7 @@
 #include "platform/temporary_folder.h"
 #include "project/catalog.h"
 #include "project/document.h"
+#include "project/folders.h"
 #include "project/project_documents.h"
 
 namespace torvane::pipeline {
@@ -162,8 +163,18 @@ TEST_F(ProjectCreation, CopiesOnlyImagesPickedByHand) {
   for (const std::string& name : {std::string("b.png"), long_name})
     ASSERT_TRUE(platform::write_new_file(photos / name, media::fixtures::png({64, 48})));
   const ImageFiles picked{{photos / "b.png", photos / long_name}};
-  const auto made = create_project_from_source({picked}, {}, project, {});
+  // An earlier attempt has copied a third picture and died.
+  const Path earlier = project.intent->project_path / "source/images";
+  ASSERT_TRUE(platform::create_folders(earlier));
+  ASSERT_TRUE(platform::write_new_file(earlier / "000003_c.png", "x"));
+  ASSERT_TRUE(platform::write_new_file(
+      project::creation_marker(project.intent->project_path, project.intent->intent_id), ""));
+  std::vector<std::string> steps;
+  const auto made = create_project_from_source(
+      {picked}, {}, project, {}, {},
+      [&](uint64_t done, uint64_t total) { steps.push_back(fmt::format("{}/{}", done, total)); });
   ASSERT_TRUE(made) << made.error().text();
+  EXPECT_THAT(steps, ElementsAre("0/2", "1/2", "2/2"));
   const Path copies = made->paths.source_dir / "images";
   EXPECT_EQ(made->metadata.source_path, copies);
   EXPECT_THAT(*platform::list_folder(copies),
