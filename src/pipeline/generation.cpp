@@ -16,6 +16,7 @@ struct Stage {
 using State = PipelineStateFile;
 constexpr Stage kRoad[] = {
     {PipelineStage::kExtractingFrames, prepare_sources},
+    {PipelineStage::kExtractingFeatures, find_focal_lengths},
     {PipelineStage::kExtractingFeatures, extract_features, &State::features_complete},
     {PipelineStage::kMatching, match_pictures, &State::matching_complete},
     {PipelineStage::kReconstructing, reconstruct, &State::reconstruction_complete},

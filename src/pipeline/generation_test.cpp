@@ -14,8 +14,8 @@ class Generation : public testing::Test {
   process::RunContext context;
 };
 
-TEST_F(Generation, PhotosBecomeAModel) {
-  const project::ProjectPaths paths = projects.make({sample / "photos"});
+TEST_F(Generation, AVideoAndPhotosBecomeAModel) {
+  const project::ProjectPaths paths = projects.make({sample / "walk.mp4", sample / "photos"});
   const auto result =
       dispatch_generation_run({.paths = paths, .engines = projects.engines}, context);
   ASSERT_TRUE(result) << result.error().text();

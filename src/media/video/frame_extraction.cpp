@@ -35,7 +35,9 @@ Result<process::EngineProcessOutput> run_ffmpeg(const engines::EnginePaths& engi
                                                 const WorkFolder& work,
                                                 std::vector<std::string> arguments, uint64_t total,
                                                 process::RunContext& run) {
+  const process::ProcessObserver live_view = run.show_engine(PipelineEngine::kFfmpeg);
   const auto observe = [&](const process::ProcessEvent& event) {
+    if (live_view) live_view(event);
     const auto* line = std::get_if<process::OutputLine>(&event);
     if (!line || line->stream != platform::Stream::kOutput) return;
     if (const auto frame = progress_value(line->line, "frame"))

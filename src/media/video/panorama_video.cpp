@@ -23,7 +23,9 @@ Result<std::vector<PanoramaFrameRecord>> panorama_frame_records(
     const std::vector<PlannedFrame>& frames, const Path& frame_times,
     const std::vector<std::string>& names) {
   if (names.size() != frames.size()) return fail("Missing source frame mapping");
-  const auto times = TRY(json::read<std::vector<FrameTime>>(TRY(platform::read_file(frame_times))));
+  std::vector<FrameTime> times;
+  if (platform::path_exists(frame_times))
+    times = TRY(json::read<std::vector<FrameTime>>(TRY(platform::read_file(frame_times))));
   std::map<uint64_t, int64_t> pts;
   for (const FrameTime& time : times) pts[time.source_frame_index] = time.pts;
 

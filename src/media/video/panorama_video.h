@@ -13,8 +13,9 @@ Result<PanoramaCheckpoint> plan_panorama_video(const Path& video, uint32_t width
                                                bool use_source_resolution,
                                                const CancelToken& cancel);
 
-// What is remembered of the frames that were taken. `names` are those of their working images, in
-// the same order; `frame_times` is the file that was left beside the frames.
+// What is remembered of the frames that were taken, also from ordinary videos. `names` are those of
+// their working images, in the same order; `frame_times` is the file that was left beside the
+// frames where exact times were read.
 Result<std::vector<PanoramaFrameRecord>> panorama_frame_records(
     const PanoramaCheckpoint& plan, const std::string& batch_id, const Path& video,
     const std::vector<PlannedFrame>& frames, const Path& frame_times,

@@ -36,6 +36,12 @@ struct Run {
   engines::EngineStep engine_step(std::string_view log_name) const {
     return {.engines = engines, .log = paths.logs_dir / log_name};
   }
+  // For one run of COLMAP, which the user can watch.
+  engines::EngineStep colmap_step() const {
+    engines::EngineStep step = engine_step("colmap.log");
+    step.observer = context.show_engine(PipelineEngine::kColmap);
+    return step;
+  }
   // The card that COLMAP may use.
   std::optional<uint32_t> colmap_gpu() const {
     const auto& hardware = state.resolved_hardware;

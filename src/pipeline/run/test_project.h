@@ -49,7 +49,9 @@ class TestProjects {
     state.ordinary_image_preparation_version = 1;
     state.planner_enabled = true;
     state.generation_policy = presets::GenerationPolicy();
-    state.inputs = InputCheckpoint{.ordinary_image_preparation_version = 1,
+    state.camera_grouping_policy_version = 2;
+    state.inputs = InputCheckpoint{.camera_grouping_policy_version = 2,
+                                   .ordinary_image_preparation_version = 1,
                                    .request = {MaterialInputs{.items = *std::move(materials)}}};
     const auto project = create_project_folder(
         {.name = "test", .folder_name = "test", .projects_root = temporary_.path() / "projects"},

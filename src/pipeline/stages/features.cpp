@@ -1,11 +1,16 @@
 #include "reconstruction/mapping/features.h"
 
 #include "base/text.h"
+#include "media/panorama_sizes.h"
 #include "media/pictures/image_projection.h"
 #include "media/working_files.h"
+#include "pipeline/recovery/retry_archive.h"
 #include "pipeline/recovery/working_database.h"
+#include "pipeline/run/checkpoint.h"
 #include "pipeline/stages/adjusted_progress.h"
 #include "pipeline/stages/feature_inputs.h"
+#include "pipeline/stages/focal_preflight.h"
+#include "pipeline/stages/source_cameras.h"
 #include "pipeline/stages/stages.h"
 #include "platform/files.h"
 #include "presets/quality_settings.h"
@@ -14,31 +19,22 @@
 namespace torvane::pipeline {
 namespace {
 
-// Pictures of one camera: COLMAP finds its focal length and distortion together.
+// Pictures of one camera.
 struct CameraGroup {
   size_t source = 0;  // in the checkpoint's list
   size_t index = 0;   // among the source's groups
   std::vector<std::string> names;
+  std::optional<uint32_t> reused_camera;
 };
 
-Result<media::PictureSize> stored_size(const Run& run, const std::string& name) {
-  return TRY(media::read_image_projection_info(run.paths.colmap_frames_dir / name)).stored_size;
-}
-
-// A video has one camera. Photos of different sizes can't be of the same: COLMAP would drop all but
-// those of the first size.
 Result<std::vector<CameraGroup>> group_by_camera(const Run& run) {
   std::vector<CameraGroup> groups;
   const std::vector<SourceCheckpoint>& sources = run.inputs().sources;
   for (size_t i = 0; i < sources.size(); ++i) {
-    if (sources[i].id == kSourceProjectId) continue;
-    std::map<std::pair<uint32_t, uint32_t>, std::vector<std::string>> by_size;
-    for (const std::string& name : sources[i].names) {
-      const auto size = sources[i].video ? media::PictureSize() : TRY(stored_size(run, name));
-      by_size[{size.width, size.height}].push_back(name);
-    }
-    size_t index = 0;
-    for (auto& [size, names] : by_size) groups.push_back({i, index++, std::move(names)});
+    SourceCameras cameras =
+        TRY(find_source_cameras(run.inputs(), sources[i], run.paths, run.cancel()));
+    for (size_t k = 0; k < cameras.groups.size(); ++k)
+      groups.push_back({i, k, std::move(cameras.groups[k]), cameras.reused_camera});
   }
   return groups;
 }
@@ -59,17 +55,21 @@ Result<> extract_group(Run& run, const CameraGroup& group) {
   reconstruction::FeatureExtraction extraction{.database = run.database(),
                                                .images = run.paths.colmap_frames_dir,
                                                .image_list = list,
+                                               .existing_camera = group.reused_camera,
                                                .gpu = run.colmap_gpu(),
                                                .max_image_size = settings.sfm_max_image_size,
                                                .max_features = settings.automatic.sfm_max_features};
+  if (const auto& focal_lengths = run.inputs().temporary_png_focal_records)
+    extraction.camera_params = focal_camera_params(*focal_lengths, source.id, group.index);
   if (use_masks) extraction.masks = run.paths.masks_dir;
   if (source.projection == VideoProjection::kEquirectangular) {
-    extraction.panorama = TRY(stored_size(run, group.names.front()));
-    const uint32_t widest = 2048 + 1024 * static_cast<uint32_t>(run.state.preset);
-    extraction.max_image_size = std::min(extraction.panorama->width, widest);
+    const Path first = run.paths.colmap_frames_dir / group.names.front();
+    extraction.panorama = TRY(media::read_image_projection_info(first)).stored_size;
+    extraction.max_image_size =
+        media::panorama_feature_width(extraction.panorama->width, run.state.preset);
   }
-  return reconstruction::run_colmap_feature_extractor(extraction, run.engine_step("colmap.log"),
-                                                      run.context);
+  run.context.report({.source = source.id});
+  return reconstruction::run_colmap_feature_extractor(extraction, run.colmap_step(), run.context);
 }
 
 Result<> record_cameras(Run& run) {
@@ -85,6 +85,17 @@ Result<> record_cameras(Run& run) {
 }
 
 }  // namespace
+
+Result<> find_focal_lengths(Run& run) {
+  PreparationLog log(run);
+  TRY(run_focal_preflight({.engines = run.engines,
+                           .paths = run.paths,
+                           .state = run.state,
+                           .save = [&] { return save_checkpoint(run); },
+                           .archive_outdated_work = [&] { return archive_retry_caches(run, log); }},
+                          run.context));
+  return {};
+}
 
 Result<> extract_features(Run& run) {
   run.report(PipelineStage::kExtractingFeatures, "正在提取画面信息", 0);
@@ -105,6 +116,7 @@ Result<> extract_features(Run& run) {
     TRY(extract_group(run, group));
     done += group.names.size();
   }
+  run.context.report({.source = ""});
   return record_cameras(run);
 }
 

@@ -23,15 +23,15 @@ class SourceMatching {
   SourceMatching(Run& run, MatchingReach reach)
       : run_(run),
         expanded_(reach == MatchingReach::kExpanded),
-        matching_{.database = run.database(), .gpu = run.colmap_gpu()},
-        step_(run.engine_step("colmap.log")) {}
+        matching_{.database = run.database(), .gpu = run.colmap_gpu()} {}
 
   Result<> match_only(const SourceCheckpoint& source) {
     const auto how = order_of(source);
     if (how.sequential)
-      return reconstruction::run_colmap_sequential_matcher(matching_, how.loop_detection, step_,
-                                                           run_.context);
-    return reconstruction::run_colmap_exhaustive_matcher(matching_, step_, run_.context);
+      return reconstruction::run_colmap_sequential_matcher(matching_, how.loop_detection,
+                                                           run_.colmap_step(), run_.context);
+    return reconstruction::run_colmap_exhaustive_matcher(matching_, run_.colmap_step(),
+                                                         run_.context);
   }
 
   // Each source in itself, and with all before it.
@@ -49,11 +49,13 @@ class SourceMatching {
     }
     TRY(pairs.close());
     if (pairs.size() > 0)
-      TRY(reconstruction::run_colmap_matches_importer(matching_, file, step_, run_.context));
+      TRY(reconstruction::run_colmap_matches_importer(matching_, file, run_.colmap_step(),
+                                                      run_.context));
     if (in_loops.empty()) return {};
     const Path list = run_.paths.colmap_dir / "loop-images.txt";
     TRY(media::write_working_file(list, join(in_loops, "\n") + "\n"));
-    return reconstruction::run_colmap_loop_matcher(matching_, list, step_, run_.context);
+    return reconstruction::run_colmap_loop_matcher(matching_, list, run_.colmap_step(),
+                                                   run_.context);
   }
 
  private:
@@ -78,7 +80,7 @@ class SourceMatching {
          .source_images = before,
          .query_images = names,
          .candidates_each = expanded_ ? 60u : 30u},
-        step_, run_.context));
+        run_.colmap_step(), run_.context));
     for (const auto& pair : similar) TRY(pairs.add(pair.query_image, pair.source_image));
     return {};
   }
@@ -97,7 +99,6 @@ class SourceMatching {
   Run& run_;
   const bool expanded_;
   const reconstruction::Matching matching_;
-  const engines::EngineStep step_;
 };
 
 }  // namespace

@@ -92,8 +92,8 @@ Result<> run_mapper(Run& run) {
                            run.paths.colmap_dir / ("previous-" + platform::random_uuid().text())));
   run.report(PipelineStage::kReconstructing, "正在还原拍摄场景", 0);
   return reconstruction::run_colmap_mapper(
-      command, {.version = run.state.ba_policy_version, .gpu = run.colmap_gpu()},
-      run.engine_step("colmap.log"), run.context);
+      command, {.version = run.state.ba_policy_version, .gpu = run.colmap_gpu()}, run.colmap_step(),
+      run.context);
 }
 
 Result<bool> keeps_frozen_frame(const Run& run, const Path& model) {

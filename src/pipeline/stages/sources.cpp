@@ -1,11 +1,10 @@
 #include "media/source_images.h"
 
 #include "base/sha256.h"
-#include "base/text.h"
 #include "engines/gpu_selection.h"
-#include "media/panorama_sizes.h"
 #include "media/photos/image_staging.h"
-#include "media/video/frame_times.h"
+#include "media/photos/panorama_images.h"
+#include "media/video/panorama_video.h"
 #include "media/video/video_frames.h"
 #include "media/video/video_preparation.h"
 #include "pipeline/inputs/input_identity.h"
@@ -39,16 +38,6 @@ std::string picture_prefix(const InputCheckpoint& inputs, size_t index) {
   }
 }
 
-media::PictureSize frame_size(const Run& run, const SourceCheckpoint& source) {
-  if (source.projection == VideoProjection::kEquirectangular) {
-    const auto sizes = media::plan_panorama_sizes(media::display_size(*source.video).width,
-                                                  run.state.preset, true);
-    return {sizes.sfm_width, sizes.sfm_height};
-  }
-  const auto gpu = engines::choose_training_gpu(run.state.resolved_hardware, {});
-  return media::working_size(*source.video, run.state.preset, gpu.total_memory_mb);
-}
-
 media::FrameState frame_state(const media::FramePlan& plan, uint64_t images, uint64_t masks) {
   return {.retention_ratio = plan.retention_ratio,
           .sampling_fps = plan.sampling_fps,
@@ -64,71 +53,86 @@ media::FrameState frame_state(const media::FramePlan& plan, uint64_t images, uin
           .minimum_frame_override_applied = plan.minimum_frame_override_applied};
 }
 
-Result<> take_frames(Run& run, const MaterialInput& material, const media::WorkingImages& target,
-                     SourceCheckpoint& source) {
-  const media::PictureSize size = frame_size(run, source);
+// In which size its frames are taken, and from which file.
+Result<media::PanoramaCheckpoint> plan_frame_size(const Run& run, const SourceCheckpoint& source) {
+  const Path& video = source.originals.front();
+  if (source.projection == VideoProjection::kEquirectangular)
+    return media::plan_panorama_video(video, media::display_size(*source.video).width,
+                                      run.state.preset, true, run.cancel());
+  const auto gpu = engines::choose_training_gpu(run.state.resolved_hardware, {});
+  const auto size = media::working_size(*source.video, run.state.preset, gpu.total_memory_mb);
+  std::string digest = TRY(sha256_file(video, run.cancel()));
+  return media::PanoramaCheckpoint{
+      .source_sha256 = std::move(digest), .sfm_width = size.width, .sfm_height = size.height};
+}
+
+// Gives the source its pictures among those of the others.
+Result<> share_pictures(const Run& run, const media::WorkingImages& images, size_t index,
+                        SourceCheckpoint& source) {
+  const std::string prefix = picture_prefix(run.inputs(), index);
+  source.names = TRY(media::share_source_images(images,
+                                                {.frames = run.paths.frames_dir,
+                                                 .colmap_images = run.paths.colmap_frames_dir,
+                                                 .masks = run.paths.masks_dir,
+                                                 .prefix = prefix},
+                                                run.cancel()));
+  return {};
+}
+
+Result<> take_frames(Run& run, const MaterialInput& material, size_t index,
+                     const media::WorkingImages& images, SourceCheckpoint& source) {
+  const Path& video = source.originals.front();
+  const media::PanoramaCheckpoint size = TRY(plan_frame_size(run, source));
   const auto frames = TRY(media::prepare_video_frames(
       run.engines,
-      {.video = source.originals.front(),
-       .target = target,
+      {.video = video,
+       .target = images,
        .logs = run.paths.logs_dir,
        .quality = run.state.preset,
        .automatic_optimization = run.state.planner_enabled,
        .panorama = source.projection == VideoProjection::kEquirectangular,
        .info = source.video,
-       .size = size,
+       .size = media::PictureSize{size.sfm_width, size.sfm_height},
        .policy = run.state.generation_policy,
        .removal_fps = material.frame_removal_fps},
       run.context));
-  source.working_dimensions = {size.width, size.height};
+  source.working_dimensions = {size.sfm_width, size.sfm_height};
   source.frames = frame_state(frames.plan, frames.frame_count, frames.mask_count);
   source.frames->image_format = frames.image_format;
   auto& telemetry = run.inputs().telemetry;
   if (telemetry && telemetry->source_id == source.id &&
       telemetry->source_identity == source.identity)
     telemetry->frame_plan = frames.metrics;
+
+  TRY(share_pictures(run, images, index, source));
+  if (frames.plan.selected_frames.empty()) return {};  // taken at a rate, wherever they fell
+  // Enough to take exactly these frames again.
+  source.panorama_records = TRY(media::panorama_frame_records(
+      size, source.id, video, frames.plan.selected_frames,
+      images.frames.parent_path() / "panorama-frame-times.json", source.names));
   return {};
 }
 
-Result<> take_photos(Run& run, const media::WorkingImages& target, SourceCheckpoint& source) {
-  if (source.projection == VideoProjection::kEquirectangular)
-    return fail("暂不支持由全景图片生成模型，请改用全景视频或普通图片。");
+Result<> take_photos(Run& run, size_t index, media::WorkingImages images,
+                     SourceCheckpoint& source) {
   const auto photos = TRY(
       media::inspect_image_sequence(source.originals, media::SequenceSizes::kAny, run.cancel()));
-  const media::VerifiedImages prepared = TRY(media::prepare_photos(photos, target, run.context));
-  source.ordinary_image_preparation_version = target.preparation_policy;
-  source.frames = frame_state(media::plan_image_set(prepared.image_count), prepared.image_count,
-                              prepared.mask_count);
-  return {};
-}
-
-// Which frame of the video each picture is: enough to take exactly these frames again.
-Result<std::vector<media::PanoramaFrameRecord>> record_frames(const SourceCheckpoint& source,
-                                                              const Path& times_file,
-                                                              const CancelToken& cancel) {
-  const std::vector<media::PlannedFrame>& frames = source.frames->selected_frames;
-  if (frames.empty()) return {};  // taken at a rate, wherever they fell
-  if (frames.size() != source.names.size()) return fail("Missing source frame mapping");
-  std::map<uint64_t, int64_t> pts;
-  if (platform::is_file(times_file))
-    for (const auto& time :
-         TRY(json::read<std::vector<media::FrameTime>>(TRY(platform::read_file(times_file)))))
-      pts[time.source_frame_index] = time.pts;
-
-  const Path& video = source.originals.front();
-  const std::string digest = TRY(sha256_file(video, cancel));
-  std::vector<media::PanoramaFrameRecord> records;
-  for (size_t i = 0; i < frames.size(); ++i) {
-    const uint64_t index = frames[i].source_frame_index;
-    records.push_back({.prepared_name = source.names[i],
-                       .batch_id = source.id,
-                       .source_name = to_utf8(video.filename().native()),
-                       .source_sha256 = digest,
-                       .source_index = index,
-                       .timestamp_seconds = frames[i].timestamp_seconds});
-    if (const auto exact = pts.find(index); exact != pts.end()) records.back().pts = exact->second;
+  const media::FramePlan plan = media::plan_image_set(photos.images.size());
+  if (source.projection == VideoProjection::kEquirectangular) {
+    const auto sizes =
+        TRY(media::plan_panorama_images(photos, run.state.preset, true, run.cancel()));
+    const auto prepared = TRY(media::prepare_panorama_images(photos, sizes, images, run.context));
+    source.frames = frame_state(plan, prepared.image_count, prepared.mask_count);
+    source.working_dimensions = {sizes.sfm_width, sizes.sfm_height};
+    TRY(share_pictures(run, images, index, source));
+    source.panorama_records = TRY(media::panorama_image_records(sizes, source.id, source.names));
+    return {};
   }
-  return records;
+  images.preparation_policy = run.inputs().ordinary_image_preparation_version;
+  const media::VerifiedImages prepared = TRY(media::prepare_photos(photos, images, run.context));
+  source.ordinary_image_preparation_version = images.preparation_policy;
+  source.frames = frame_state(plan, prepared.image_count, prepared.mask_count);
+  return share_pictures(run, images, index, source);
 }
 
 Result<SourceCheckpoint> prepare_source(Run& run, const MaterialInput& material, size_t index) {
@@ -143,20 +147,10 @@ Result<SourceCheckpoint> prepare_source(Run& run, const MaterialInput& material,
   source.image_sequence = analysis.image_sequence;
   source.dimensions = std::move(analysis.dimensions);
 
-  const Path own = run.paths.work_dir / "inputs" / fmt::format("{:04}", index);
-  media::WorkingImages images = TRY(media::begin_source_images(own));
-  images.preparation_policy = run.inputs().ordinary_image_preparation_version;
-  TRY(source.video ? take_frames(run, material, images, source) : take_photos(run, images, source));
-  const std::string prefix = picture_prefix(run.inputs(), index);
-  source.names = TRY(media::share_source_images(images,
-                                                {.frames = run.paths.frames_dir,
-                                                 .colmap_images = run.paths.colmap_frames_dir,
-                                                 .masks = run.paths.masks_dir,
-                                                 .prefix = prefix},
-                                                run.cancel()));
-  if (source.video)
-    source.panorama_records =
-        TRY(record_frames(source, own / "panorama-frame-times.json", run.cancel()));
+  const media::WorkingImages images =
+      TRY(media::begin_source_images(run.paths.work_dir / "inputs" / fmt::format("{:04}", index)));
+  TRY(source.video ? take_frames(run, material, index, images, source)
+                   : take_photos(run, index, images, source));
   if (TRY(compute_input_identity(material.source)) != source.identity) return fail("INPUT_CHANGED");
   return source;
 }
@@ -189,12 +183,11 @@ void take_in(Run& run, SourceCheckpoint source) {
   } else {
     *earlier = std::move(source);
   }
-  PipelineStateFile& state = run.state;
-  state.features_complete = state.matching_complete = false;
-  state.reconstruction_complete = state.brush_complete = false;
+  restart_from_features(run.state);
+  run.state.stage = PipelineStage::kExtractingFrames;
   uint64_t pictures = 0;
   for (const SourceCheckpoint& prepared : sources) pictures += prepared.names.size();
-  state.frames = media::FrameState{.estimated_frames = pictures, .extracted_frames = pictures};
+  run.state.frames = media::FrameState{.estimated_frames = pictures, .extracted_frames = pictures};
 }
 
 }  // namespace
@@ -215,9 +208,11 @@ Result<> prepare_sources(Run& run) {
     TRY(run.cancel().check());
     const AdjustedProgress progress(
         run.context, [=](process::StepProgress& step) { place_among_sources(step, i, count); });
+    run.context.report({.source = material.id});
     take_in(run, TRY(restore_or_prepare(run, material, i)));
     TRY(save_checkpoint(run));
   }
+  run.context.report({.source = ""});
   run.inputs().prepared = true;
   run.inputs().recovery_sources.clear();
   return check_inputs_unchanged(run.inputs().request);

@@ -10,6 +10,9 @@ namespace torvane::pipeline {
 // whose pictures are all there are left alone.
 Result<> prepare_sources(Run& run);
 
+// What COLMAP has to be told of the cameras. Features that were found without it are given up.
+Result<> find_focal_lengths(Run& run);
+
 // Every picture's features, in COLMAP's database.
 Result<> extract_features(Run& run);
 

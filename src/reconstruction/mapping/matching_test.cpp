@@ -196,6 +196,8 @@ TEST_F(FeaturesAndMatches, MatcherCommandLines) {
             "vocab_tree_matcher --database_path work/database.db --FeatureMatching.use_gpu 0 "
             "--VocabTreeMatching.vocab_tree_path colmap/tree.bin "
             "--VocabTreeMatching.match_list_path list.txt --VocabTreeMatching.num_images 50");
+  EXPECT_EQ(line_of(run_colmap_loop_matcher(matching, folder / "list.txt", step, run)),
+            line_of(run_colmap_vocab_tree_matcher(matching, folder / "list.txt", 50, step, run)));
   EXPECT_EQ(line_of(run_colmap_spatial_matcher(matching, step, run)),
             "spatial_matcher --database_path work/database.db --FeatureMatching.use_gpu 0 "
             "--SpatialMatching.ignore_z 1 --SpatialMatching.max_num_neighbors 50 "
@@ -281,6 +283,7 @@ TEST_F(FeaturesAndMatches, TheVocabularyTreeIsTheOneThatCameWithTheEngine) {
     EXPECT_THAT(line_of(run_colmap_sequential_matcher({database}, true, step, run)),
                 testing::EndsWith("--SequentialMatching.loop_detection 0"));
     EXPECT_EQ(shown, "引擎缺少词汇树，已跳过闭环检测");
+    EXPECT_TRUE(run_colmap_loop_matcher({database}, "list.txt", step, run));
     return text.substr(text.find('\n') + 1);
   };
   vocabulary_tree("tree", 5, sha256_text("tree"));
