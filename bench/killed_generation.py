@@ -43,7 +43,7 @@ def generate(project, captures, limit=None):
 
 def engine_starts(project):
     text = (project / "logs/colmap.log").read_text(errors="replace")
-    return {step: len(re.findall(rf"^arguments:\n  {step}$", , text, re.M))
+    return {step: len(re.findall(rf"^arguments:\n  {step}$", text, re.M))
             for step in ["feature_extractor", "exhaustive_matcher", "mapper"]}
 
 
