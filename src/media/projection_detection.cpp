@@ -27,7 +27,8 @@ Result<VideoProjection> resolve_input_projection_choice(VideoProjection choice,
     case VideoProjection::kAuto:
       break;
   }
-  if (detection.requires_choice) return fail("CONFIRMATION_REQUIRED");
+  if (detection.requires_choice)
+    return fail(Error::message("CONFIRMATION_REQUIRED").with_context("question=input_projection"));
   return detection.confirmed_erp ? VideoProjection::kEquirectangular
                                  : VideoProjection::kPerspective;
 }

@@ -1,6 +1,6 @@
 #include "bin/merivon/commands.h"
 
-#include "bin/merivon/progress_line.h"
+#include "bin/merivon/generate.h"
 #include "engines/ffprobe.h"
 #include "engines/health.h"
 #include "json/json.h"
@@ -12,11 +12,6 @@
 
 namespace torvane::merivon {
 namespace {
-
-struct Console {
-  engines::EnginePaths engines;
-  process::RunContext& run;
-};
 
 Result<std::string> run_command(const Health&, const Console& console) {
   console.run.report({.message = "checking the engines"});
@@ -112,28 +107,24 @@ Result<std::string> run_command(const Extract& extract, const Console& console) 
   return fail(error.with_io_context("output=" + shown(extract.output)));
 }
 
-Result<std::string> run_command(const Generate& generate, const Console&) {
-  TRY(policy_from_args(generate.policy));
-  if (generate.colmap_model) return fail(Error::of(Error::Kind::kColmapDisabled));
-  if (generate.input.empty() && !generate.input_manifest)
-    return fail(Error::of(Error::Kind::kUnsupportedInput));
-  return fail(
-      "merivon generate is not available in this version yet; health, probe, plan and "
-      "extract are");
+Result<Output> run_command(const Generate& request, const Console& console) {
+  return generate(request, console);
 }
 
 }  // namespace
 
-Result<std::string> run_console_command(const Cli& cli, const CancelToken& interrupted) {
+Result<Output> run_console_command(const Cli& cli, const CancelToken& interrupted) {
   ProgressLine progress;
   process::RunContext run;
   run.cancel = interrupted;
   run.progress = [&](const process::StepProgress& step) { progress.show(step); };
   const Console console{
       cli.engine_dir ? engines::EnginePaths::below(*cli.engine_dir) : engines::resolve_engine_dir(),
-      run};
-  auto result =
-      std::visit([&](const auto& command) { return run_command(command, console); }, cli.command);
+      run, progress};
+  const auto run_any = [&](const auto& command) -> Result<Output> {
+    return Output{TRY(run_command(command, console))};
+  };
+  auto result = std::visit(run_any, cli.command);
   if (result || result.error().kind() != Error::Kind::kEngineMissing) return result;
   return fail(
       result.error().with_context("请用 --engine-dir 或环境变量 KESTRANO_ENGINE_DIR "

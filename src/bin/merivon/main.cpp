@@ -14,10 +14,11 @@
 namespace {
 
 torvane::Result<> run(const torvane::merivon::Cli& cli, const torvane::CancelToken& interrupted) {
-  const std::string result = TRY(torvane::merivon::run_console_command(cli, interrupted));
+  const auto output = TRY(torvane::merivon::run_console_command(cli, interrupted));
   // On a full disk, for one, the result can't be written.
-  if (std::puts(result.c_str()) == EOF || std::fflush(stdout) != 0)
+  if (std::puts(output.document.c_str()) == EOF || std::fflush(stdout) != 0)
     return torvane::fail(torvane::Error::io(errno));
+  if (!output.remark.empty()) std::fprintf(stderr, "%s\n", output.remark.c_str());
   return {};
 }
 
@@ -42,6 +43,7 @@ int main(int count, char** arguments) {
   if (const auto configured = presets::initialize_pipeline_config(); !configured)
     return report(configured.error().detail());
   const Result<> result = run(cli, interrupted);
+  const int status = result ? EXIT_SUCCESS : report(result.error().text());
   platform::end_if_interrupted();
-  return result ? EXIT_SUCCESS : report(result.error().text());
+  return status;
 }

@@ -5,10 +5,10 @@
 #include <unistd.h>
 
 #include <csignal>
-#include <source_location>
 
 #include "base/text.h"
 #include "base/threads.h"
+#include "bin/merivon/run_merivon.h"
 #include "engines/engine_paths.h"
 #include "json/json.h"
 #include "media/pictures/picture_fixtures.h"
@@ -25,20 +25,8 @@ using testing::StartsWith;
 
 class Merivon : public testing::Test {
  protected:
-  struct Outcome {
-    int status;  // 128 and the signal when one ended it, as shells tell it
-    std::string output, errors;
-  };
   Outcome merivon(std::vector<std::string> arguments) {
-    const auto ran = process::run_engine_process({.executable = MERIVON,
-                                                  .arguments = std::move(arguments),
-                                                  .environment = environment,
-                                                  .working_directory = folder},
-                                                 run);
-    if (!ran) return {-1, "", ran.error().text()};
-    const int status =
-        ran->termination.exit_code.value_or(128 + ran->termination.signal.value_or(0));
-    return {status, ran->standard_output, ran->standard_error};
+    return run_merivon(std::move(arguments), folder, environment);
   }
   // A video with the numbers of its frames.
   void make_video(const std::string& name, int seconds, std::vector<std::string> options = {}) {
@@ -69,11 +57,6 @@ class Merivon : public testing::Test {
     const auto id = [&] { return platform::read_file(folder / "pid").value_or(""); };
     wait_until([&] { return id().ends_with('\n'); });
     return std::atoi(id().c_str());
-  }
-  static void wait_until(auto condition,
-                         std::source_location caller = std::source_location::current()) {
-    for (int i = 0; i < 3000 && !condition(); ++i) std::this_thread::sleep_for(10ms);
-    EXPECT_TRUE(condition()) << "in line " << caller.line();
   }
 
   platform::TemporaryFolder temporary;
@@ -256,20 +239,13 @@ TEST_F(Merivon, ExtractsFrames) {
       StartsWith("找不到本地处理引擎：" + (folder / "none/ffmpeg/ffprobe").native() + "\n"));
 }
 
-TEST_F(Merivon, RefusesWhatItCannotGenerate) {
-  EXPECT_EQ(merivon({"generate"}).errors,
-            "不支持所选文件或文件夹，请选择当前入口支持的文件类型。\n");
-  EXPECT_EQ(merivon({"generate", "--colmap-model", "a", "--images", "b"}).errors,
-            "暂不支持导入 COLMAP 文件或文件夹。\n");
-  // A folder may have such a name.
+TEST_F(Merivon, TakesAnyNameForACapture) {
+  // None of them exists, but each is a path and no wrong call.
   const std::vector<std::vector<std::string>> inputs = {
       {"a.mp4"}, {"[]"}, {"a.mp4", "--", "b.mp4"}, {"--", "--gpu", "plan"}};
   for (std::vector<std::string> call : inputs) {
     call.insert(call.begin(), "generate");
-    const Outcome later = merivon(call);
-    EXPECT_EQ(later.status, 1);
-    EXPECT_EQ(later.output, "");
-    EXPECT_THAT(later.errors, HasSubstr("not available in this version"));
+    EXPECT_EQ(merivon(call).status, 1) << call.back();
   }
 }
 

@@ -10,23 +10,38 @@ namespace torvane::merivon {
 
 using namespace std::chrono_literals;
 
-constexpr const char* kWipe = "\r\x1b[K";
-
 ProgressLine::ProgressLine() : visible_(platform::errors_go_to_terminal()) {}
 
-ProgressLine::~ProgressLine() {
-  if (shown_) std::fputs(kWipe, stderr);
-}
+ProgressLine::~ProgressLine() { wipe(); }
 
 void ProgressLine::show(const process::StepProgress& step) {
+  show(step.unit.empty() ? step.message : shown_count(step.current, step.total, step.unit));
+}
+
+void ProgressLine::show(std::string_view text) {
   const auto now = std::chrono::steady_clock::now();
   if (!visible_ || now < next_) return;
   next_ = now + 100ms;
   shown_ = true;
-  const std::string total = step.total == 0 ? "" : fmt::format(" of {}", step.total);
-  const std::string count = fmt::format("{}{} {}", step.current, total, step.unit);
-  fmt::print(stderr, "{}{}", kWipe, step.unit.empty() ? step.message : count);
+  // Cut at the terminal's edge: a line that has wrapped can't be written over. The cursor waits at
+  // its start, for whoever else writes.
+  fmt::print(stderr, "\r\x1b[K\x1b[?7l{}\x1b[?7h\r", text);
   std::fflush(stderr);
+}
+
+void ProgressLine::say(std::string_view text) {
+  wipe();
+  fmt::print(stderr, "{}\n", text);
+}
+
+void ProgressLine::wipe() {
+  if (std::exchange(shown_, false)) std::fputs("\r\x1b[K", stderr);
+  next_ = {};
+}
+
+std::string shown_count(uint64_t current, uint64_t total, std::string_view unit) {
+  return total == 0 ? fmt::format("{} {}", current, unit)
+                    : fmt::format("{} of {} {}", current, total, unit);
 }
 
 }  // namespace torvane::merivon

@@ -1,5 +1,5 @@
 // How far a long step is, on one line of the terminal that is written over and over. Where standard
-// error is no terminal nothing is shown.
+// error is no terminal only the lines that are to stay are written.
 #pragma once
 
 #include <chrono>
@@ -15,12 +15,21 @@ class ProgressLine {
   ProgressLine(const ProgressLine&) = delete;
   ProgressLine& operator=(const ProgressLine&) = delete;
 
+  bool visible() const { return visible_; }
   void show(const process::StepProgress& step);
+  void show(std::string_view text);
+  // A line that stays, above the living one.
+  void say(std::string_view text);
 
  private:
+  void wipe();
+
   const bool visible_;
   bool shown_ = false;
   std::chrono::steady_clock::time_point next_;
 };
+
+// "120 of 780 pairs"
+std::string shown_count(uint64_t current, uint64_t total, std::string_view unit);
 
 }  // namespace torvane::merivon

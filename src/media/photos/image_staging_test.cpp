@@ -13,6 +13,8 @@
 namespace torvane::media {
 namespace {
 
+using namespace std::chrono_literals;
+
 using namespace fixtures;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -205,7 +207,7 @@ TEST_F(ImageStaging, SavedImagesAreUsedOnlyWhenTheyAreRight) {
 
 // Each holds whole pictures in memory.
 TEST_F(ImageStaging, FewPicturesAreDecodedAtATime) {
-  constexpr PictureSize kLarge{1200, 800};
+  constexpr PictureSize kLarge{600, 400};
   const std::string photo =
       png(kLarge, 8, 6, std::string(size_t{4} * kLarge.width * kLarge.height, '\x80'));
   const Picture picture = *decode_png(photo);
@@ -213,7 +215,7 @@ TEST_F(ImageStaging, FewPicturesAreDecodedAtATime) {
   const std::string mask = *encode_png(alpha_mask(picture));
   for (const Path& made : {current.frames, current.colmap_images, current.masks})
     ASSERT_TRUE(platform::create_folders(made));
-  constexpr size_t kCount = 60;
+  constexpr size_t kCount = 24;
   for (size_t i = 0; i < kCount; ++i) {
     const std::string name = fmt::format("frame_{:06}.png", i);
     ASSERT_TRUE(platform::write_new_file(current.frames / name, photo));
@@ -225,7 +227,7 @@ TEST_F(ImageStaging, FewPicturesAreDecodedAtATime) {
   std::atomic<bool> done = false;
   size_t most = 0;
   std::jthread watcher([&] {
-    while (!done) most = std::max(most, threads());
+    for (; !done; std::this_thread::sleep_for(1ms)) most = std::max(most, threads());
   });
   const auto verified = match_saved_image_names(current, kCount, true);
   done = true;

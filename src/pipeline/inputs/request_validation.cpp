@@ -2,7 +2,6 @@
 
 #include "base/text.h"
 #include "pipeline/inputs/input_identity.h"
-#include "pipeline/inputs/material_analysis.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -22,14 +21,29 @@ Result<> check_policies(const GenerationInputs& inputs, const InputRules& rules)
   return {};
 }
 
-// Whether the photos can be given to cameras by the policy.
-Result<> check_sizes(const MaterialAnalysis& analysis, const InputRules& rules) {
-  if (!rules.camera_grouping_policy || analysis.dimensions.size() < 2) return {};
+// Tells whoever asks the user what the question is.
+std::unexpected<Error> unanswered(std::string_view question) {
+  return fail(
+      Error::message("CONFIRMATION_REQUIRED").with_context(fmt::format("question={}", question)));
+}
+
+Result<> check_confirmations(const MaterialInput& material, const MaterialAnalysis& analysis) {
+  constexpr uint64_t kFewImages = 30, kManyImages = 100;
+  if (!analysis.image_sequence) return {};
+  const uint64_t count = analysis.image_sequence->image_count;
+  if (count < kFewImages && !material.confirmed_small_images) return unanswered("small_images");
+  if (count > kManyImages && !material.confirmed_image_order) return unanswered("image_order");
+  return {};
+}
+
+}  // namespace
+
+Result<> check_camera_grouping(const MaterialAnalysis& analysis, std::optional<uint32_t> policy) {
+  if (!policy || analysis.dimensions.size() < 2) return {};
   const auto [width, height] = analysis.dimensions[0];
   const auto fits = [&](const std::array<uint32_t, 2>& size) {
     return size == analysis.dimensions[0] ||
-           (rules.camera_grouping_policy == kCameraGroupingPolicy &&
-            size == std::array{height, width});
+           (policy == kCameraGroupingPolicy && size == std::array{height, width});
   };
   if (std::ranges::all_of(analysis.dimensions, fits)) return {};
   std::vector<std::string> sizes;
@@ -37,18 +51,6 @@ Result<> check_sizes(const MaterialAnalysis& analysis, const InputRules& rules) 
     sizes.push_back(fmt::format("{}×{}", size[0], size[1]));
   return fail("图片序列分辨率不一致：" + join(sizes, "、"));
 }
-
-Result<> check_confirmations(const MaterialInput& material, const MaterialAnalysis& analysis) {
-  constexpr uint64_t kFewImages = 30, kManyImages = 100;
-  if (!analysis.image_sequence) return {};
-  const uint64_t count = analysis.image_sequence->image_count;
-  if ((count < kFewImages && !material.confirmed_small_images) ||
-      (count > kManyImages && !material.confirmed_image_order))
-    return fail("CONFIRMATION_REQUIRED");
-  return {};
-}
-
-}  // namespace
 
 Result<> validate_generation_inputs(const engines::EnginePaths& engines,
                                     const GenerationInputs& inputs, const InputRules& rules,
@@ -62,7 +64,7 @@ Result<> validate_generation_inputs(const engines::EnginePaths& engines,
       return fail("Frame removal FPS is supported only for video inputs");
     const MaterialAnalysis analysis =
         TRY(analyze_material(engines, material, rules.quality, rules.policy, run));
-    TRY(check_sizes(analysis, rules));
+    TRY(check_camera_grouping(analysis, rules.camera_grouping_policy));
     TRY(media::resolve_input_projection_choice(material.projection, analysis.projection_detection));
     TRY(check_confirmations(material, analysis));
   }

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "engines/engine_paths.h"
-#include "pipeline/inputs/generation_inputs.h"
+#include "pipeline/inputs/material_analysis.h"
 #include "presets/generation_policy.h"
 #include "process/run_context.h"
 
@@ -19,8 +19,12 @@ struct InputRules {
   Quality quality = Quality::kFast;
 };
 
+// Whether the policy can give the photos to cameras. Refuses differing sizes.
+Result<> check_camera_grouping(const MaterialAnalysis& analysis, std::optional<uint32_t> policy);
+
 // Looks at every capture. Fails with "INPUT_CHANGED: ..." when one is not the one that was
-// inspected, and with "CONFIRMATION_REQUIRED" where the user still has to agree.
+// inspected, and with "CONFIRMATION_REQUIRED" where the user still has to agree; the context then
+// names the question: "small_images", "image_order" or "input_projection".
 Result<> validate_generation_inputs(const engines::EnginePaths& engines,
                                     const GenerationInputs& inputs, const InputRules& rules,
                                     process::RunContext& run);

@@ -29,7 +29,8 @@ inline presets::PipelineConfig quick_config() {
            {"\"brushRefineEvery\": 200", "\"brushRefineEvery\": 20"},
            {"\"sfmMaxFeatures\": 4096", "\"sfmMaxFeatures\": 1024"},
            {"\"minimumFrames\": 60", "\"minimumFrames\": 12"}})
-    text.replace(text.find(from), std::string_view(from).size(), to);
+    for (size_t at = 0; (at = text.find(from, at)) != std::string::npos;)
+      text.replace(at, std::string_view(from).size(), to);
   auto config = presets::parse_pipeline_config(text);
   if (!config) throw std::runtime_error(config.error().text());
   return *config;

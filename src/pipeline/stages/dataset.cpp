@@ -127,7 +127,10 @@ Result<> bind_training(Run& run, const std::string& identity) {
 }  // namespace
 
 Result<> prepare_training_dataset(Run& run) {
-  run.report(PipelineStage::kTrainingSplats, "正在准备训练图片", 0);
+  run.context.report({.stage = PipelineStage::kTrainingSplats,
+                      .substage = "trainingPreparation",
+                      .fraction = 0,
+                      .message = "正在准备训练图片"});
   const DatasetDescription description = TRY_CONTEXT(
       make_dataset(run),
       "training_preparation_operation=prepare_training_dataset\npath_role=training_dataset");

@@ -41,7 +41,10 @@ Result<Path> train_model(Run& run) {
   const engines::TrainingGpu gpu = engines::choose_training_gpu(run.state.resolved_hardware, {});
   TRY(settle_trainer_settings(run, gpu.total_memory_mb, {}));
   TRY(save_training_state(run.paths, run.state));
-  run.report(PipelineStage::kTrainingSplats, "训练图片准备完成，即将启动训练", 0);
+  run.context.report({.stage = PipelineStage::kTrainingSplats,
+                      .substage = "training",
+                      .fraction = 0,
+                      .message = "训练图片准备完成，即将启动训练"});
   return run_brush_training(run, gpu);
 }
 

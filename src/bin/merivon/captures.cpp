@@ -1,0 +1,94 @@
+#include "bin/merivon/captures.h"
+
+#include "json/json.h"
+#include "pipeline/inputs/input_paths.h"
+#include "pipeline/inputs/request_validation.h"
+#include "platform/files.h"
+
+namespace torvane::merivon {
+namespace {
+
+using pipeline::GenerationInputs;
+using pipeline::MaterialAnalysis;
+using pipeline::MaterialInput;
+using pipeline::MaterialInputs;
+
+Result<GenerationInputs> read_manifest(const Path& manifest) {
+  return json::read<GenerationInputs>(TRY(platform::read_file(manifest)));
+}
+
+Result<GenerationInputs> named_inputs(const Generate& request) {
+  if (const auto& manifest = request.input_manifest)
+    return TRY_CONTEXT(read_manifest(*manifest), "path=" + shown(*manifest));
+  if (request.colmap_model) {
+    return GenerationInputs{pipeline::ReconstructionInput{
+        {.model = *request.colmap_model, .images = *request.images, .database = request.database}}};
+  }
+  return GenerationInputs{MaterialInputs{TRY(pipeline::classify_input_paths(request.input))}};
+}
+
+void take_findings(MaterialInput& material, const MaterialAnalysis& analysis) {
+  material.identity = analysis.identity;
+  const auto projection =
+      media::resolve_input_projection_choice(material.projection, analysis.projection_detection);
+  if (projection) material.projection = *projection;
+}
+
+void take_answers(MaterialInput& material, const Generate& request) {
+  if (request.image_order) {
+    material.image_matching_strategy = *request.image_order;
+    material.confirmed_image_order = true;
+  }
+  if (request.accept_small_image_warning || request.source_project)
+    material.confirmed_small_images = true;
+  if (request.camera_relation) material.camera_relation = request.camera_relation;
+}
+
+// The option that answers what a refusal asks.
+std::string_view answer_to(const Error& refusal) {
+  const auto question = refusal.context_value("question");
+  if (question == "small_images")
+    return "fewer than 30 pictures seldom make a good model; --accept-small-image-warning takes "
+           "them as they are";
+  if (question == "image_order")
+    return "say with --image-order whether these pictures were taken one after another "
+           "(sequential) or not (exhaustive, which takes longer)";
+  if (question == "input_projection")
+    return "say with --video-projection whether this is a 360° panorama (equirectangular) or not "
+           "(perspective)";
+  return "";
+}
+
+}  // namespace
+
+Result<Captures> inspect_captures(const Generate& request, const Console& console) {
+  Captures captures{.policy = TRY(policy_from_args(request.policy)), .quality = request.quality};
+  GenerationInputs inputs = TRY(named_inputs(request));
+  TRY(pipeline::find_colmap_model_in_inputs(inputs));
+  TRY(pipeline::make_input_paths_absolute(inputs));
+  TRY(pipeline::normalize_input_paths(inputs));
+
+  captures.materials = std::get<MaterialInputs>(std::move(inputs.value));
+  for (MaterialInput& material : captures.materials.items) {
+    if (request.video_projection != VideoProjection::kAuto)
+      material.projection = request.video_projection;
+    const MaterialAnalysis analysis = TRY(pipeline::analyze_material(
+        console.engines, material, captures.quality, captures.policy, console.run));
+    TRY(pipeline::check_camera_grouping(analysis, pipeline::kCameraGroupingPolicy));
+    take_findings(material, analysis);
+    take_answers(material, request);
+    captures.analyses.push_back(analysis);
+  }
+  return captures;
+}
+
+Result<> check_captures(const Captures& captures, const Console& console) {
+  const auto valid = pipeline::validate_generation_inputs(
+      console.engines, {captures.materials},
+      {.policy = captures.policy, .quality = captures.quality}, console.run);
+  if (valid) return {};
+  const std::string_view answer = answer_to(valid.error());
+  return fail(answer.empty() ? valid.error() : valid.error().root().with_context(answer));
+}
+
+}  // namespace torvane::merivon

@@ -1,0 +1,23 @@
+// The captures that `merivon generate` is given: what they are, and what the user has answered to
+// the questions that they raise.
+#pragma once
+
+#include "bin/merivon/command_line.h"
+#include "bin/merivon/console.h"
+#include "pipeline/inputs/material_analysis.h"
+
+namespace torvane::merivon {
+
+struct Captures {
+  presets::GenerationPolicy policy;
+  Quality quality = Quality::kBalanced;
+  pipeline::MaterialInputs materials;                // with absolute paths and the answers
+  std::vector<pipeline::MaterialAnalysis> analyses;  // one for each material
+};
+
+Result<Captures> inspect_captures(const Generate& request, const Console& console);
+
+// Whether a model may be made of them. A refusal that an option answers names it.
+Result<> check_captures(const Captures& captures, const Console& console);
+
+}  // namespace torvane::merivon

@@ -1,0 +1,10 @@
+// How long a generation will take, for whoever is about to wait for it.
+#pragma once
+
+#include "bin/merivon/captures.h"
+
+namespace torvane::merivon {
+
+std::string forecast(const Captures& captures, const process::TrainerGpuDevice& card);
+
+}  // namespace torvane::merivon

@@ -1,0 +1,140 @@
+#include "bin/merivon/generate.h"
+
+#include "bin/merivon/captures.h"
+#include "bin/merivon/forecast.h"
+#include "bin/merivon/generation_view.h"
+#include "bin/merivon/gpu_choice.h"
+#include "engines/gpu_selection.h"
+#include "json/json.h"
+#include "pipeline/inputs/input_paths.h"
+#include "pipeline/run/pipeline_result.h"
+#include "platform/file_lock.h"
+#include "platform/files.h"
+#include "project/default_gpu.h"
+#include "tasks/generation_work.h"
+#include "tasks/task_order.h"
+
+namespace torvane::merivon {
+namespace {
+
+using namespace std::chrono_literals;
+using process::GpuSelection;
+using tasks::TaskRecord;
+
+struct Gpu {
+  process::GpuDeviceList cards;
+  std::optional<GpuSelection> selection;
+};
+
+Result<std::string> inspection(const Captures& captures, const Gpu& gpu) {
+  json::Value cards = TRY(json::to_value(gpu.cards));
+  cards.set("selection", TRY(json::to_value(gpu.selection)));
+  json::Value found = json::Object();
+  found.set("colmap", nullptr);
+  found.set("generationPolicy", TRY(json::to_value(captures.policy)));
+  found.set("gpu", std::move(cards));
+  found.set("inputs", TRY(json::to_value(pipeline::GenerationInputs{captures.materials})));
+  found.set("materials", TRY(json::to_value(captures.analyses)));
+  found.set("planIsEstimate", true);
+  return json::pretty_text(found);
+}
+
+template <class T>
+Result<T> for_console(ServiceResult<T> result) {
+  if (!result) return fail(result.error().text());
+  return *std::move(result);
+}
+
+// One console program at a time uses the tasks in this folder.
+ServiceResult<platform::FileLock> own_task_records(const Path& folder) {
+  TRY(platform::create_folders(folder));
+  auto lock = platform::FileLock::take(folder / "owner.lock", platform::LockWait::kNo);
+  if (lock) return *std::move(lock);
+  if (lock.error().os_error()) return std::unexpected(lock.error());
+  return fail("TASK_BUSY", "CLI task records are already in use: " + lock.error().detail());
+}
+
+Result<tasks::TaskRequest> task_request(const Captures& captures, const GpuSelection& gpu,
+                                        const Path& projects_root) {
+  const pipeline::GenerationInputs inputs{captures.materials};
+  json::Value parameters = json::Object();
+  parameters.set("generationPolicy", TRY(json::to_value(captures.policy)));
+  parameters.set("gpuSelection", TRY(json::to_value(gpu)));
+  parameters.set("inputs", TRY(json::to_value(inputs)));
+  parameters.set("reshootOptions", nullptr);
+  parameters.set("source_project_id", nullptr);
+  return tasks::TaskRequest{.source = "cli",
+                            .input_path = pipeline::primary_input_path(inputs),
+                            .projects_root = projects_root,
+                            .parameters = std::move(parameters),
+                            .quality = captures.quality};
+}
+
+// The task as it has ended, or as it was when the user interrupted it.
+Result<TaskRecord> run_task(const tasks::TaskRequest& request, const Console& console) {
+  const Path folder = request.projects_root / ".cli-task-records";
+  const platform::FileLock owner =
+      TRY_CONTEXT(for_console(own_task_records(folder)), "path=" + shown(folder));
+  tasks::TaskService tasks(TRY(tasks::generation_setup(folder, console.engines)));
+  const TaskRecord created = TRY(for_console(tasks.create(request)));
+  TRY(for_console(tasks.start(created.task_id)));
+
+  GenerationView view(console.progress);
+  for (;;) {
+    TaskRecord task = TRY(for_console(tasks.find(created.task_id)));
+    view.show(task);
+    if (!tasks::is_active(task.status) && !tasks.is_running()) return task;
+    // The service ends the run and its engines when it goes.
+    if (console.run.cancel.wait_for(250ms)) return task;
+  }
+}
+
+Error failure_of(const TaskRecord& task, const Console& console) {
+  if (console.run.cancel.cancelled()) return Error::cancelled();
+  if (task.error) return Error::message(task.error->message);
+  return Error::message(fmt::format("Task {}", name_of(task.status)));
+}
+
+Result<Output> outcome(const TaskRecord& task, const Console& console) {
+  if (task.status != TaskStatus::kCompleted) {
+    const Error failure = failure_of(task, console);
+    if (!task.project_path) return fail(failure);
+    return fail(failure.with_context(
+        fmt::format("What is finished stays in {}, and the library can continue from there.",
+                    shown(*task.project_path))));
+  }
+  const json::Value document = task.result.value_or(nullptr);
+  const auto result = TRY(json::from_value<pipeline::PipelineResult>(document));
+  std::string remark = fmt::format("The model is {}. It took {}, and {} of {} pictures joined.",
+                                   shown(result.final_ply), shown_duration(result.duration_ms),
+                                   result.registered_images, result.input_images);
+  if (result.warning) remark += '\n' + *result.warning;
+  return Output{TRY(json::pretty_text(document)), remark};
+}
+
+}  // namespace
+
+Result<Output> generate(const Generate& request, const Console& console) {
+  if (request.source_project && !request.inspect)
+    return fail(
+        "merivon can't add captures to a finished project yet (--source-project); without that "
+        "option they become a model of their own");
+  const Captures captures = TRY(inspect_captures(request, console));
+
+  Gpu gpu{TRY(engines::detect_gpu_adapters(console.engines, true, console.run.cancel))};
+  const auto settings = TRY(project::update_app_settings([&](project::AppSettings& saved) {
+    return project::reconcile_default_gpu(saved.hardware, gpu.cards);
+  }));
+  gpu.selection = TRY(choose_gpu(request.gpu, gpu.cards, settings.hardware));
+  if (request.inspect) return Output{TRY(inspection(captures, gpu))};
+
+  const GpuSelection selection = TRY(require_gpu(gpu.selection, gpu.cards));
+  TRY(check_captures(captures, console));
+  const Path projects_root =
+      TRY(platform::absolute_path(request.projects_root.value_or(settings.projects_root)));
+  const auto task = TRY(task_request(captures, selection, projects_root));
+  console.progress.say(forecast(captures, *engines::find_selected_gpu(selection, gpu.cards)));
+  return outcome(TRY(run_task(task, console)), console);
+}
+
+}  // namespace torvane::merivon

@@ -1,0 +1,38 @@
+#include "bin/merivon/gpu_choice.h"
+
+#include "base/text.h"
+#include "engines/gpu_selection.h"
+
+namespace torvane::merivon {
+
+using process::GpuSelection;
+using process::TrainerGpuDevice;
+
+Result<std::optional<GpuSelection>> choose_gpu(const std::optional<std::string>& named,
+                                               const process::GpuDeviceList& cards,
+                                               const project::HardwareSettings& settings) {
+  const auto& devices = cards.devices;
+  if (named) {
+    const auto card = std::ranges::find(devices, *named, &TrainerGpuDevice::local_device_id);
+    if (card == devices.end()) return fail("GPU_SELECTION_UNAVAILABLE");
+    return engines::gpu_selection_for_device(*card);
+  }
+  if (devices.size() == 1) return engines::gpu_selection_for_device(devices[0]);
+  if (settings.ask_on_multiple_gpus) return std::nullopt;
+  const TrainerGpuDevice* remembered = engines::find_selected_gpu(settings.default_gpu, cards);
+  return remembered ? std::optional(engines::gpu_selection_for_device(*remembered)) : std::nullopt;
+}
+
+Result<GpuSelection> require_gpu(const std::optional<GpuSelection>& choice,
+                                 const process::GpuDeviceList& cards) {
+  if (choice) return *choice;
+  std::vector<std::string> options;
+  for (const TrainerGpuDevice& card : cards.devices)
+    options.push_back(fmt::format("{} ({}){}", card.local_device_id, card.name,
+                                  card.recommended ? " [recommended]" : ""));
+  return fail(
+      "CONFIRMATION_REQUIRED: multiple GPUs are available; pass --gpu <device-id>. Options: " +
+      join(options, ", "));
+}
+
+}  // namespace torvane::merivon
