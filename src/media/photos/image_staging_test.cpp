@@ -208,9 +208,11 @@ TEST_F(ImageStaging, SavedImagesAreUsedOnlyWhenTheyAreRight) {
 // Each holds whole pictures in memory.
 TEST_F(ImageStaging, FewPicturesAreDecodedAtATime) {
   constexpr PictureSize kLarge{600, 400};
-  const std::string photo =
-      png(kLarge, 8, 6, std::string(size_t{4} * kLarge.width * kLarge.height, '\x80'));
-  const Picture picture = *decode_png(photo);
+  const Picture picture = {
+      .size = kLarge,
+      .channels = 4,
+      .samples = std::vector<uint8_t>(size_t{4} * kLarge.width * kLarge.height, 0x80)};
+  const std::string photo = *encode_png(picture);
   const std::string flat = *encode_png(*flattened_over_black(picture));
   const std::string mask = *encode_png(alpha_mask(picture));
   for (const Path& made : {current.frames, current.colmap_images, current.masks})
