@@ -21,7 +21,6 @@ uint64_t milliseconds_since(Clock::time_point start) {
 
 Result<> mark_running(Run& run) {
   run.project.status = ProjectSummaryStatus::kRunning;
-  run.project.started_at = now();
   run.project.completed_at.reset();
   run.project.failure_message.reset();
   return project::save_project_metadata(run.paths, run.project);
@@ -64,7 +63,9 @@ Result<> clear_discarded_work(Run& run, PreparationLog& log) {
 
 // What earlier runs have left half done. True when that gives this run its result.
 Result<bool> finish_earlier_work(Run& run) {
-  if (TRY(recover_publication(run)) || TRY(publish_finished_training(run))) return true;
+  if (TRY(recover_publication(run))) return true;
+  run.project.started_at = now();  // the time since an earlier run is nobody's work
+  if (TRY(publish_finished_training(run))) return true;
   run.report(PipelineStage::kCreated, "正在检查可复用结果");
   PreparationLog log(run);
   TRY(clear_discarded_work(run, log));

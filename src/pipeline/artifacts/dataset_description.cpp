@@ -19,7 +19,7 @@ Result<DatasetDescription> load_dataset_description(const Path& dataset) {
   const auto document = TRY(json::read<json::Value>(text));
   const json::Array* parts = document.array();
   const std::string* identity = parts && parts->size() == 2 ? (*parts)[0].string() : nullptr;
-  if (!identity || identity->empty()) return fail("Missing training dataset identity");
+  if (!identity || identity->empty()) return damaged("Missing training dataset identity");
   auto described = TRY(json::from_value<TrainingDataset>((*parts)[1]));
   return DatasetDescription{.identity = *identity, .dataset = std::move(described)};
 }

@@ -106,6 +106,14 @@ TEST_F(StageReuse, DoesAgainWhatHasChanged) {
        PipelineStage::kTrainingSplats,
        {true, true, true, false},
        nullptr},
+      {"nobody knows what the dataset was made from",
+       [&] {
+         write(training_folder(paths, state) / "final.ply.tmp", "ply");
+         write(paths.brush_dir / "dataset" / kDatasetDescription, "[]");
+       },
+       PipelineStage::kTrainingSplats,
+       {true, true, true, false},
+       "brush"},
       {"the sparse model is damaged",
        [&] { write(authoritative / "cameras.bin", "x"); },
        PipelineStage::kReconstructing,

@@ -8,7 +8,10 @@
 namespace torvane::pipeline {
 namespace {
 
+// Of a run that isn't counted yet, until it began to publish: when it was killed there, it may be
+// days until the next one finishes that.
 uint64_t run_duration_ms(const project::ProjectMetadata& project, Time end) {
+  if (project.status != ProjectSummaryStatus::kRunning) return 0;
   const auto span = end - project.started_at.value_or(end);
   return std::max<int64_t>(std::chrono::floor<std::chrono::milliseconds>(span).count(), 0);
 }
@@ -19,15 +22,14 @@ Result<PipelineResult> record_publication(const project::ProjectPaths& paths,
                                           PipelineStateFile& state,
                                           project::ProjectMetadata& project,
                                           const PublicationTransaction& transaction) {
-  const project::ProjectOutput& output = transaction.output;
+  project::ProjectOutput output = transaction.output;
+  output.final_ply = transaction.destination(paths.root);  // the folder may have been moved since
   const Time end = transaction.committed_at.value_or(now());
   state.brush_complete = true;
   state.stage = PipelineStage::kCompleted;
   state.validated_output = output;
-  const bool counted =
-      project.status == ProjectSummaryStatus::kCompleted && project.completed_at == end;
-  if (!counted)
-    project.duration_ms = project.duration_ms.value_or(0) + run_duration_ms(project, end);
+  project.duration_ms =
+      project.duration_ms.value_or(0) + run_duration_ms(project, transaction.started_at);
   project.status = ProjectSummaryStatus::kCompleted;
   project.completed_at = end;
   project.failure_message.reset();

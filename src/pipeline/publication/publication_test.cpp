@@ -134,6 +134,25 @@ TEST_F(Publication, FinishesWhatACrashHasLeft) {
   EXPECT_EQ(*load_publication_transaction(project), std::nullopt);
   EXPECT_EQ(final_model(), new_model);
 
+  // What somebody has made of a published model is never replaced; a model that is gone is.
+  write(candidate, new_model);
+  PublicationTransaction published = prepare();
+  ASSERT_TRUE(publish_final_output(project, published, {}));
+  for (const std::string& changed : {old_model, new_model.substr(0, new_model.size() - 1)}) {
+    write(final_ply, changed);
+    EXPECT_FALSE(finish_interrupted_publication(project, {}));
+    EXPECT_EQ(final_model(), changed);
+  }
+  ASSERT_TRUE(platform::remove_file(final_ply));
+  EXPECT_EQ(*finish_interrupted_publication(project, {}), std::nullopt);
+
+  // A damaged model that was never replaced does not stand in the new one's way.
+  write(final_ply, "ply");
+  prepare();
+  ASSERT_TRUE(platform::remove_file(candidate));
+  EXPECT_EQ(*finish_interrupted_publication(project, {}), std::nullopt);
+  write(candidate, new_model);
+
   // A record that leads out of the project is never acted upon.
   PublicationTransaction outside = prepare();
   outside.destination_relative_path = "../victim.ply";

@@ -128,13 +128,16 @@ Result<std::optional<PublicationTransaction>> finish_interrupted_publication(
     return incomplete_history_error();
   }
   if (!TRY(transaction)) return std::nullopt;
+  const bool was_installed = (*transaction)->phase >= PublicationPhase::kOutputInstalled;
   const auto finished = finish(project, **transaction, cancel);
   if (finished) return *std::move(transaction);
   // A model that is gone or another one can't be proved by waiting; the project can make it again.
-  const bool lost =
-      finished.error().is_not_found() || finished.error().kind() == Error::Kind::kProcessFailed;
-  if (!lost) return fail(finished.error());
-  log::warning("pipeline::publication", "publishing anew: {}", finished.error().text());
+  // But a published model that somebody has changed since is theirs: it is not replaced.
+  const Error& failure = finished.error();
+  const bool other =
+      failure.kind() == Error::Kind::kProcessFailed || failure.kind() == Error::Kind::kDamaged;
+  if (!failure.is_not_found() && (was_installed || !other)) return fail(failure);
+  log::warning("pipeline::publication", "publishing anew: {}", failure.text());
   TRY(platform::remove_file(copy_path(project, **transaction)));
   TRY(set_publication_aside(project));
   return std::nullopt;

@@ -3,6 +3,7 @@
 #include "base/sha256.h"
 #include "base/threads.h"
 #include "json/json.h"
+#include "pipeline/artifacts/stage_manifests.h"
 #include "pipeline/run/sparse_model.h"
 #include "pipeline/stages/stages.h"
 #include "pipeline/training/training_pictures.h"
@@ -118,6 +119,8 @@ Result<> bind_training(Run& run, const std::string& identity) {
   const auto& reshoot = run.state.reshoot;
   if (training.dataset_identity && reshoot && reshoot->recipe && reshoot->recipe->warm_parameters)
     return fail("Saved training recipe is incompatible with the regenerated training dataset");
+  // A model of the other dataset must not be taken for one that only missed its publication.
+  TRY(platform::remove_tree(training_folder(run.paths, run.state)));
   training = {.execution_options = training.execution_options, .dataset_identity = identity};
   run.state.brush_complete = false;
   run.state.validated_output.reset();

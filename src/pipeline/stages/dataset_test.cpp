@@ -57,9 +57,13 @@ TEST_F(DatasetStage, TakesPicturesAsTheyAre) {
   EXPECT_TRUE(platform::file_status(description_file)->is_untouched_since(before));
   EXPECT_TRUE(run.state.brush_complete && run.state.brush_training.resolved);
 
-  // Another picture under the same name makes another dataset, for another training.
+  // Another picture under the same name makes another dataset, for another training: the run may be
+  // killed before that begins, and the next must not take the model that is there for its own.
+  const Path trained = run.paths.brush_dir / "collection-training-0/final.ply.tmp";
+  replace(trained, "ply");
   write_picture("right.png", {64, 48}, 200);
   ASSERT_EQ(prepare(), "");
+  EXPECT_FALSE(platform::path_exists(trained));
   EXPECT_EQ(descriptions_aside(), 1U);
   EXPECT_TRUE(same_file("right.png"));
   EXPECT_FALSE(run.state.brush_complete || run.state.brush_training.resolved);

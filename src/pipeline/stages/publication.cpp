@@ -56,7 +56,8 @@ Result<> publish(Run& run) {
 }
 
 Result<bool> recover_publication(Run& run) {
-  if (!TRY(load_publication_transaction(run.paths.root))) return false;
+  const auto found = load_publication_transaction(run.paths.root);
+  if (found && !*found) return false;
   run.report(PipelineStage::kExporting, "正在恢复结果发布", 0);
   const auto transaction = TRY(finish_interrupted_publication(run.paths.root, run.cancel()));
   if (!transaction) return false;

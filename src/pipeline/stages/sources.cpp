@@ -156,11 +156,13 @@ Result<SourceCheckpoint> prepare_source(Run& run, const MaterialInput& material,
 }
 
 // A video's frames that an earlier run had prepared are taken again as they were, where that run
-// has left enough to know them.
+// has left enough to know them and the video still gives them.
 Result<SourceCheckpoint> restore_or_prepare(Run& run, const MaterialInput& material, size_t index) {
-  for (const SourceCheckpoint& saved : run.inputs().recovery_sources)
-    if (validate_saved_video_plan(material, saved))
-      return recover_prepared_inputs(run, material, saved);
+  for (const SourceCheckpoint& saved : run.inputs().recovery_sources) {
+    if (!validate_saved_video_plan(material, saved)) continue;
+    auto restored = recover_prepared_inputs(run, material, saved);
+    if (restored || restored.error().kind() != Error::Kind::kProcessFailed) return restored;
+  }
   return prepare_source(run, material, index);
 }
 
