@@ -11,6 +11,7 @@
 #include "platform/file_lock.h"
 #include "platform/files.h"
 #include "project/default_gpu.h"
+#include "project/folders.h"
 #include "tasks/generation_work.h"
 #include "tasks/task_order.h"
 
@@ -71,14 +72,16 @@ Result<tasks::TaskRequest> task_request(const Captures& captures, const GpuSelec
 }
 
 // The task as it has ended, or as it was when the user interrupted it.
-Result<TaskRecord> run_task(const tasks::TaskRequest& request, const Console& console) {
+Result<TaskRecord> run_task(const tasks::TaskRequest& request, std::string_view forecast,
+                            const Console& console) {
   const Path folder = request.projects_root / ".cli-task-records";
-  const platform::FileLock owner =
-      TRY_CONTEXT(for_console(own_task_records(folder)), "path=" + shown(folder));
+  const std::string place = "path=" + shown(folder);
+  const platform::FileLock owner = TRY_CONTEXT(for_console(own_task_records(folder)), place);
   tasks::TaskService tasks(TRY(tasks::generation_setup(folder, console.engines)));
-  const TaskRecord created = TRY(for_console(tasks.create(request)));
-  TRY(for_console(tasks.start(created.task_id)));
+  const TaskRecord created = TRY_CONTEXT(for_console(tasks.create(request)), place);
+  TRY_CONTEXT(for_console(tasks.start(created.task_id)), place);
 
+  console.progress.say(forecast);
   GenerationView view(console.progress);
   for (;;) {
     TaskRecord task = TRY(for_console(tasks.find(created.task_id)));
@@ -121,10 +124,13 @@ Result<Output> generate(const Generate& request, const Console& console) {
         "option they become a model of their own");
   const Captures captures = TRY(inspect_captures(request, console));
 
+  console.run.report({.message = "looking for graphics cards"});
   Gpu gpu{TRY(engines::detect_gpu_adapters(console.engines, true, console.run.cancel))};
-  const auto settings = TRY(project::update_app_settings([&](project::AppSettings& saved) {
+  const auto reconcile = [&](project::AppSettings& saved) {
     return project::reconcile_default_gpu(saved.hardware, gpu.cards);
-  }));
+  };
+  const auto settings = TRY_CONTEXT(project::update_app_settings(reconcile),
+                                    "path=" + shown(TRY(project::app_data_dir())));
   gpu.selection = TRY(choose_gpu(request.gpu, gpu.cards, settings.hardware));
   if (request.inspect) return Output{TRY(inspection(captures, gpu))};
 
@@ -133,8 +139,8 @@ Result<Output> generate(const Generate& request, const Console& console) {
   const Path projects_root =
       TRY(platform::absolute_path(request.projects_root.value_or(settings.projects_root)));
   const auto task = TRY(task_request(captures, selection, projects_root));
-  console.progress.say(forecast(captures, *engines::find_selected_gpu(selection, gpu.cards)));
-  return outcome(TRY(run_task(task, console)), console);
+  const std::string time = forecast(captures, *engines::find_selected_gpu(selection, gpu.cards));
+  return outcome(TRY(run_task(task, time, console)), console);
 }
 
 }  // namespace torvane::merivon

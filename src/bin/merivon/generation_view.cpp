@@ -74,8 +74,9 @@ void GenerationView::tell(const PipelineEvent& event) {
 }
 
 void GenerationView::enter(PipelineStage stage, uint64_t elapsed_ms) {
-  line_.say(fmt::format("done: {}, {}", shown_stage(stage_),
-                        shown_duration(elapsed_ms - std::exchange(stage_start_ms_, elapsed_ms))));
+  const uint64_t took = elapsed_ms - std::exchange(stage_start_ms_, elapsed_ms);
+  if (took >= 1000)
+    line_.say(fmt::format("done: {}, {}", shown_stage(stage_), shown_duration(took)));
   stage_ = stage;
 }
 
