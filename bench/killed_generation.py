@@ -53,7 +53,7 @@ def main():
         folder = pathlib.Path(folder)
         config = (ROOT / "src/presets/pipeline-optimization.json").read_text()
         for before, after in QUICK.items():
-            config = config.replace(before, after, 1)
+            config = config.replace(before, after)
         (folder / "quick.json").write_text(config)
         os.environ |= {"KESTRANO_PIPELINE_CONFIG": str(folder / "quick.json"),
                        "XDG_DATA_HOME": str(folder / "data")}
