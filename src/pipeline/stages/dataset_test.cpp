@@ -74,6 +74,32 @@ TEST_F(DatasetStage, TakesPicturesAsTheyAre) {
                platform::path_exists(run.dataset() / "sparse/0"));
 }
 
+TEST_F(DatasetStage, HasPhotosBesideTheFacesOfPanoramas) {
+  trainer_knows("1");
+  model.cameras.push_back(
+      {2, reconstruction::ColmapCameraModel::kEquirectangular, 64, 32, {64, 32}});
+  model.images[0].camera_id = 2;
+  write_model();
+  write_picture("left.png", {64, 32});
+  run.inputs().sources[0].panorama_records = {{.prepared_name = "left.png", .source_index = 3}};
+  ASSERT_EQ(prepare(), "");
+  const auto dataset = load_training_dataset(run.dataset(), {});
+  ASSERT_TRUE(dataset) << dataset.error().text();
+  std::vector<std::string> taken;  // picture, camera's id and width
+  for (const auto& image : dataset->model.images) {
+    const auto camera = std::ranges::find(dataset->model.cameras, image.camera_id,
+                                          &reconstruction::ColmapCameraRecord::camera_id);
+    taken.push_back(fmt::format("{} {} {}", image.name, image.camera_id, camera->width));
+  }
+  const std::string faces = "frame_0000000000/";
+  EXPECT_THAT(taken,
+              ElementsAre("right.png 1 64", faces + "front.png 2 16", faces + "back.png 2 16",
+                          faces + "left.png 2 16", faces + "right.png 2 16", faces + "up.png 2 16",
+                          faces + "down.png 2 16"));
+  EXPECT_EQ(run.inputs().reference_image, "right.png");
+  EXPECT_EQ(dataset->model.points.size(), model.points.size());
+}
+
 TEST_F(DatasetStage, UndistortsForATrainerThatDoesNotKnowTheLens) {
   // The new camera looks 16 pixels further to the right.
   trainer_knows("0");

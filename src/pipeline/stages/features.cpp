@@ -88,12 +88,16 @@ Result<> record_cameras(Run& run) {
 
 Result<> find_focal_lengths(Run& run) {
   PreparationLog log(run);
-  TRY(run_focal_preflight({.engines = run.engines,
+  const auto found = TRY(
+      run_focal_preflight({.engines = run.engines,
                            .paths = run.paths,
                            .state = run.state,
                            .save = [&] { return save_checkpoint(run); },
                            .archive_outdated_work = [&] { return archive_retry_caches(run, log); }},
                           run.context));
+  // Those of earlier photos tell nothing about the ones that are to be worked on now.
+  if (found.empty() && !run.state.features_complete)
+    run.inputs().temporary_png_focal_records.reset();
   return {};
 }
 

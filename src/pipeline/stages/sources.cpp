@@ -1,6 +1,7 @@
 #include "media/source_images.h"
 
 #include "base/sha256.h"
+#include "engines/colmap/panorama_support.h"
 #include "engines/gpu_selection.h"
 #include "media/photos/image_staging.h"
 #include "media/photos/panorama_images.h"
@@ -192,21 +193,36 @@ void take_in(Run& run, SourceCheckpoint source) {
   run.state.frames = media::FrameState{.estimated_frames = pictures, .extracted_frames = pictures};
 }
 
+// Nothing is computed for a run that COLMAP couldn't finish.
+Result<> check_engines(Run& run, const std::vector<MaterialInput>& materials) {
+  for (const MaterialInput& material : materials) {
+    const auto analysis = TRY(analyze_material(run.engines, material, run.state.preset,
+                                               run.state.generation_policy, run.context));
+    if (TRY(media::resolve_input_projection_choice(material.projection,
+                                                   analysis.projection_detection)) ==
+        VideoProjection::kEquirectangular)
+      return engines::check_panorama_support(run.engines, run.cancel());
+  }
+  return {};
+}
+
 }  // namespace
 
 Result<> prepare_sources(Run& run) {
   const auto* materials = std::get_if<MaterialInputs>(&run.inputs().request.value);
   if (!materials) return fail(Error::of(Error::Kind::kColmapDisabled));
   TRY(check_inputs_unchanged(run.inputs().request));
+  const auto is_there = [&](const MaterialInput& material) {
+    return std::ranges::any_of(run.inputs().sources, [&](const SourceCheckpoint& source) {
+      return source.id == material.id && source.identity == material.identity &&
+             is_prepared(run, source);
+    });
+  };
+  if (!std::ranges::all_of(materials->items, is_there)) TRY(check_engines(run, materials->items));
   const size_t count = materials->items.size();
   for (size_t i = 0; i < count; ++i) {
     const MaterialInput& material = materials->items[i];
-    const bool is_there =
-        std::ranges::any_of(run.inputs().sources, [&](const SourceCheckpoint& source) {
-          return source.id == material.id && source.identity == material.identity &&
-                 is_prepared(run, source);
-        });
-    if (is_there) continue;
+    if (is_there(material)) continue;
     TRY(run.cancel().check());
     const AdjustedProgress progress(
         run.context, [=](process::StepProgress& step) { place_among_sources(step, i, count); });

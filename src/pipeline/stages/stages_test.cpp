@@ -1,6 +1,7 @@
 // From captures to the sparse model, with a COLMAP that notes what it is told and finds what the
 // test says.
 #include "media/pictures/picture_fixtures.h"
+#include "pipeline/artifacts/training_dataset.h"
 #include "pipeline/dispatch.h"
 #include "pipeline/run/test_project.h"
 #include "pipeline/state/run_documents.h"
@@ -56,11 +57,13 @@ esac)",
           fmt::format("UPDATE images SET name='{}' WHERE image_id={}", names[i], i + 1)));
   }
   // The model that the mapper leaves when it runs for the nth time.
-  void mapper_makes(int nth, const Names& names) {
+  void mapper_makes(int nth, const Names& names,
+                    const std::optional<reconstruction::ColmapCameraRecord>& camera = {}) {
     const Path model = folder / fmt::format("model-{}", nth);
     reconstruction::make_model(model, names.size());
     auto made = *read_colmap_sparse_model(model, reconstruction::ModelForm::kBinary);
     for (size_t i = 0; i < names.size(); ++i) made.images[i].name = names[i];
+    if (camera) made.cameras = {*camera};
     ASSERT_TRUE(write_colmap_model_binary(made, model));
   }
   static Names both(const Names& a, const Names& b) {
@@ -178,6 +181,35 @@ TEST_F(Stages, PhotosOfAnotherSizeHaveAnotherCamera) {
   EXPECT_THAT(steps(), ElementsAre("feature_extractor", "feature_extractor", "exhaustive_matcher",
                                    "mapper"));
   EXPECT_EQ(platform::read_file(paths.colmap_dir / "source-0-group-0.txt"), garden[0] + "\n");
+}
+
+TEST_F(Stages, PanoramasReachTheTrainerAsFlatFaces) {
+  using namespace media::fixtures;
+  for (const char* name : {"0.jpg", "1.jpg"})
+    write_file(folder / "square" / name, jpeg({128, 64}, xmp_segment(xmp(full_panorama(128, 64)))));
+  const Names square = {"b0_s0000_frame_0000000000.png", "b0_s0000_frame_0000000001.png"};
+  colmap_knows(square);
+  const reconstruction::ColmapCameraRecord sphere = {
+      1, reconstruction::ColmapCameraModel::kEquirectangular, 128, 64, {128, 64}};
+  mapper_makes(1, square, sphere);
+  const auto paths = projects.make({folder / "square"});
+  generate(paths);
+  const Names commands = command_lines();
+  ASSERT_GT(commands.size(), 1u);
+  EXPECT_THAT(commands[1], HasSubstr("--ImageReader.camera_model EQUIRECTANGULAR"));
+  EXPECT_THAT(commands[1], HasSubstr("--ImageReader.camera_params 128,64"));
+  const auto dataset = load_training_dataset(paths.brush_dir / "dataset", {});
+  ASSERT_TRUE(dataset) << dataset.error().text();
+  EXPECT_TRUE(dataset->description.dataset.has_erp);
+  EXPECT_EQ(dataset->model.images.size(), 2u * 6u);
+  EXPECT_EQ(state(paths).inputs->reference_image, "frame_0000000000/front.png");
+
+  // A COLMAP that knows no such camera says so before any capture is prepared.
+  answers({"exit 1"});
+  const auto refused = projects.make({folder / "garden", folder / "square"});
+  EXPECT_THAT(generate(refused), HasSubstr("不支持全景相机"));
+  EXPECT_EQ(steps().size(), 1u);
+  EXPECT_FALSE(platform::path_exists(refused.work_dir / "inputs"));
 }
 
 TEST_F(Stages, PicturesWithoutAnythingInCommonAreToldApart) {
