@@ -1,5 +1,6 @@
 #include "pipeline/run/request.h"
 
+#include "pipeline/inputs/input_identity.h"
 #include "pipeline/state/project_creation.h"
 #include "pipeline/state/run_documents.h"
 #include "presets/current_config.h"
@@ -8,6 +9,15 @@
 
 namespace torvane::pipeline {
 namespace {
+
+// Whoever names a capture without having looked at it means it as it is now.
+Result<> identify(GenerationInputs& inputs) {
+  auto* materials = std::get_if<MaterialInputs>(&inputs.value);
+  if (!materials) return {};
+  for (MaterialInput& material : materials->items)
+    if (!material.identity) material.identity = TRY(compute_input_identity(material.source));
+  return {};
+}
 
 const MaterialInput* single_material(const GenerationInputs& inputs) {
   const auto* materials = std::get_if<MaterialInputs>(&inputs.value);
@@ -72,10 +82,11 @@ Result<> bind(const CreatedProject& created, const GenerationRequest& request) {
 
 }  // namespace
 
-Result<project::ProjectPaths> prepare_generation_request(const GenerationRequest& request,
+Result<project::ProjectPaths> prepare_generation_request(GenerationRequest request,
                                                          process::RunContext& run) {
   const RunHardware hardware =
       TRY(resolve_gpu_selection(request.engines, request.gpu_selection, run));
+  TRY(identify(request.inputs));
   const CreatedProject created = TRY(create_project(request, hardware, run));
   TRY(bind(created, request));
   return created.paths;

@@ -24,7 +24,7 @@ struct GenerationRequest {
 
 // Makes the project with its documents, or takes up the one that an interrupted run has begun. No
 // project is made on a machine that can't generate.
-Result<project::ProjectPaths> prepare_generation_request(const GenerationRequest& request,
+Result<project::ProjectPaths> prepare_generation_request(GenerationRequest request,
                                                          process::RunContext& run);
 
 // The same for a project that has run before: the machine may have changed meanwhile, or the user

@@ -4,6 +4,8 @@
 
 #include "engines/gpu_selection.h"
 #include "engines/scripted_engines.h"
+#include "media/pictures/picture_fixtures.h"
+#include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/state/run_documents.h"
 #include "platform/random.h"
@@ -44,6 +46,8 @@ TEST_F(Requests, BecomeProjects) {
 
   const PipelineStateFile state = *load_pipeline_state(*paths);
   EXPECT_TRUE(state.creation->ready);
+  auto& material = std::get<MaterialInputs>(request.inputs.value).items[0];
+  material.identity = *compute_input_identity(material.source);
   EXPECT_EQ(state.inputs->request, request.inputs);
   EXPECT_EQ(state.inputs->camera_grouping_policy_version, 2u);
   EXPECT_EQ(state.generation_policy, request.policy);
@@ -68,9 +72,19 @@ TEST_F(Requests, AnotherCardCanBeChosenForTheNextRun) {
 
 TEST_F(Requests, SeveralCapturesAreOneProject) {
   auto& items = std::get<MaterialInputs>(request.inputs.value).items;
+  ASSERT_TRUE(platform::write_new_file(folder / "pond.mp4", ""));
   items.push_back({.id = "second", .source = {VideoFile{folder / "pond.mp4"}}});
   ASSERT_TRUE(prepare_generation_request(request, run));
   EXPECT_THAT(bound, testing::ElementsAre("mixed"));
+}
+
+TEST_F(Requests, PhotosMayBeUprightAndLevel) {
+  ASSERT_TRUE(platform::create_folders(folder / "photos"));
+  ASSERT_TRUE(platform::write_new_file(folder / "photos/0.jpg", media::fixtures::jpeg({40, 30})));
+  ASSERT_TRUE(platform::write_new_file(folder / "photos/1.jpg", media::fixtures::jpeg({30, 40})));
+  request.inputs = single_input(folder / "photos");
+  const auto paths = prepare_generation_request(request, run);
+  EXPECT_TRUE(paths) << paths.error().text();
 }
 
 TEST_F(Requests, LeaveNothingOnAMachineThatCannotGenerate) {

@@ -174,7 +174,7 @@ Result<CreatedProject> create_project_from_source(
   if (!video) {
     const std::vector<Path> images = TRY(list_input_sources(source));
     state.image_sequence =
-        TRY(media::inspect_image_sequence(images, media::SequenceSizes::kSame, cancel, progress))
+        TRY(media::inspect_image_sequence(images, media::SequenceSizes::kAny, cancel, progress))
             .info;
   }
   if (identity && TRY(compute_input_identity(source)) != *identity)
