@@ -46,12 +46,21 @@ Result<Path> logs_folder(const Path& project) {
   return logs;
 }
 
+std::string file_name(const Uuid& run_id) { return fmt::format("activity-{}.log", run_id.text()); }
+
 template <class T>
 Result<std::string> line(const T& record) {
   return TRY(json::compact_text(record)) + '\n';
 }
 
 }  // namespace
+
+ServiceResult<RegisteredLog> find_abandoned_journal(const Path& project, const Uuid& run_id) {
+  const Path logs = project / "logs";
+  RegisteredLog journal = TRY(describe_log_file(logs, logs / file_name(run_id), 0));
+  journal.activity = true;
+  return journal;
+}
 
 ActivityJournal::ActivityJournal() : state_(std::make_shared<State>()) {}
 
@@ -109,7 +118,7 @@ std::optional<RegisteredLog> ActivityJournal::close() {
 void ActivityJournal::write(State& state, const Path& project, const RunHeader& header) {
   const auto written = [&]() -> ServiceResult<> {
     const Path logs = TRY(logs_folder(project));
-    const Path path = logs / fmt::format("activity-{}.log", header.run_id.text());
+    const Path path = logs / file_name(header.run_id);
     const platform::File file = TRY(platform::File::create_new(path));
     TRY(file.write(TRY(line(header))));
 

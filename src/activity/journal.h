@@ -28,6 +28,9 @@ struct RunFooter {
   static const json::Type& json();
 };
 
+// The journal of a run whose program was killed: nobody knows what is missing in it.
+ServiceResult<RegisteredLog> find_abandoned_journal(const Path& project, const Uuid& run_id);
+
 // Written by a thread of its own. Whatever goes wrong with it, the run goes on.
 class ActivityJournal {
  public:

@@ -1,5 +1,6 @@
 // What an earlier program has left in tasks.json. It may have been killed while a task ran, or
 // between the publication of a model and the task's record of it.
+#include "activity/journal.h"
 #include "base/log.h"
 #include "json/json.h"
 #include "pipeline/publication/publication_record.h"
@@ -47,6 +48,15 @@ void change(TaskRecord& task, TaskStatus status) {
   task.updated_at = now();
   task.eta_seconds.reset();
   ++task.revision;
+}
+
+// The next run writes on in the same files.
+void close_abandoned_logs(TaskRecord& task) {
+  if (!task.project_path || task.runs.empty()) return;
+  TaskRun& run = task.runs.back();
+  if (auto journal = activity::find_abandoned_journal(*task.project_path, run.run_id))
+    activity::register_run_log(run.logs, *std::move(journal));
+  activity::close_run_logs(run.logs);
 }
 
 void interrupt(TaskRecord& task) {
@@ -127,6 +137,7 @@ ServiceResult<> TaskService::repair_tasks() {
     if (!lock) return {};
     std::vector<std::pair<Path, Uuid>> published;
     for (TaskRecord& task : tasks) {
+      if (is_active(task.status)) close_abandoned_logs(task);
       const auto transaction = repair(task);
       if (!transaction) {
         log::warning("tasks", "Could not bring task {} up to date: {}", task.task_id.text(),

@@ -207,6 +207,8 @@ void TaskService::register_log(Run& run, activity::RegisteredLog log) {
   store_.change(run.task_id, [&](TaskRecord& task) {
     activity::register_run_log(task.runs.back().logs, std::move(log));
   });
+  std::lock_guard lock(run.mutex);
+  run.unsaved = true;
 }
 
 void TaskService::finish(Run& run, const Result<PipelineResult>& result) {
