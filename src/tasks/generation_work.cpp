@@ -2,7 +2,6 @@
 
 #include "json/json.h"
 #include "pipeline/dispatch.h"
-#include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/run/request.h"
 #include "project/folders.h"
@@ -73,8 +72,11 @@ Result<TaskServiceSetup> generation_setup(const Path& folder, const engines::Eng
         const auto paths = TRY(open_project(order, engines, run));
         return pipeline::dispatch_generation_run({paths, engines}, run);
       },
-      .check_inputs = [](const pipeline::GenerationInputs& inputs, const presets::GenerationPolicy&,
-                         Quality) { return pipeline::check_inputs_unchanged(inputs); }};
+      .check_inputs =
+          [engines](const pipeline::GenerationInputs& inputs, const pipeline::InputRules& rules) {
+            process::RunContext run;
+            return pipeline::validate_generation_inputs(engines, inputs, rules, run);
+          }};
 }
 
 }  // namespace torvane::tasks

@@ -3,6 +3,9 @@
 #include <gmock/gmock.h>
 
 #include "engines/scripted_engines.h"
+#include "json/json.h"
+#include "media/pictures/picture_fixtures.h"
+#include "pipeline/inputs/input_paths.h"
 #include "platform/random.h"
 #include "project/project_documents.h"
 
@@ -34,6 +37,36 @@ TEST_F(GenerationTasks, KeepTheirProjectWhenTheRoadEnds) {
   EXPECT_EQ(tasks.find(task.task_id)->runs.size(), 2u);
   EXPECT_EQ(platform::list_folder(folder / "projects")->size(), 1u);
   EXPECT_EQ(tasks.resume_project(platform::random_uuid()).error().code, "TASK_NOT_FOUND");
+}
+
+TEST_F(GenerationTasks, AreMadeOfWhatTheUserHasConfirmed) {
+  ready_engines();
+  const Path photos = folder / "photos";
+  ASSERT_TRUE(platform::create_folders(photos));
+  for (const char* name : {"0.jpg", "1.jpg"})
+    ASSERT_TRUE(platform::write_new_file(photos / name, media::fixtures::jpeg({40, 30})));
+  TaskService tasks(*generation_setup(folder / "records", engines));
+  TaskRequest request{.input_path = photos, .projects_root = folder / "projects"};
+  const auto created = [&](const pipeline::GenerationInputs& inputs) {
+    request.parameters = json::Object{{"inputs", *json::to_value(inputs)}};
+    const auto task = tasks.create(request);
+    return task ? "" : task.error().code;
+  };
+  pipeline::GenerationInputs inputs = pipeline::single_input(photos);
+  EXPECT_EQ(created(inputs), "CONFIRMATION_REQUIRED");
+  auto& material = std::get<pipeline::MaterialInputs>(inputs.value).items[0];
+  material.confirmed_small_images = true;
+  EXPECT_EQ(created(inputs), "");
+  material.identity = "of other photos";
+  EXPECT_EQ(created(inputs), "INPUT_CHANGED");
+
+  request.parameters.reset();
+  const auto named_only = tasks.create(request);
+  ASSERT_TRUE(named_only) << named_only.error().text();
+  ASSERT_TRUE(tasks.start(named_only->task_id));
+  tasks.wait_until_idle();
+  const TaskRecord task = *tasks.find(named_only->task_id);
+  EXPECT_EQ(task.runs[0].last_engine, PipelineEngine::kColmap) << task.error->message;
 }
 
 }  // namespace

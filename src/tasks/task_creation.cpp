@@ -1,7 +1,6 @@
 // From a request to a task: checked, and never made twice.
 #include "base/text.h"
 #include "json/json.h"
-#include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/inputs/material_screening.h"
 #include "platform/random.h"
@@ -14,7 +13,6 @@ namespace {
 using json::Value;
 using pipeline::GenerationInputs;
 
-constexpr uint32_t kCameraGroupingVersion = 2;
 constexpr uint32_t kImagePreparationVersion = 1;
 constexpr uint32_t kBundleAdjustmentVersion = 1;
 
@@ -50,6 +48,14 @@ ProjectInputType input_type(const GenerationInputs& inputs) {
   return single_video ? ProjectInputType::kVideo : ProjectInputType::kImages;
 }
 
+// Whoever names nothing but a folder has no way to confirm how many photos it has.
+GenerationInputs single_folder(const Path& path) {
+  GenerationInputs inputs = pipeline::single_input(path);
+  auto& photos = std::get<pipeline::MaterialInputs>(inputs.value).items[0];
+  photos.confirmed_small_images = photos.confirmed_image_order = true;
+  return inputs;
+}
+
 // Of a request to add captures to a finished project.
 ServiceResult<std::optional<Uuid>> source_project(const Value& parameters) {
   if (!parameters.find("reshootOptions")) return std::nullopt;
@@ -59,7 +65,7 @@ ServiceResult<std::optional<Uuid>> source_project(const Value& parameters) {
 ServiceResult<TaskRecord> new_task(const TaskRequest& request, const Value& normal,
                                    const InputCheck& check_inputs) {
   RequestParameters parameters = normal;
-  TRY(set_request_camera_grouping_version(parameters, kCameraGroupingVersion));
+  TRY(set_request_camera_grouping_version(parameters, pipeline::kCameraGroupingPolicy));
   TRY(set_request_image_preparation_version(parameters, kImagePreparationVersion));
 
   const auto input_path = platform::real_path(request.input_path);
@@ -70,19 +76,19 @@ ServiceResult<TaskRecord> new_task(const TaskRequest& request, const Value& norm
   } else if (TRY(pipeline::probe_colmap_data(*input_path))) {
     return std::unexpected(Error::of(Error::Kind::kColmapDisabled));
   }
-  if (inputs) TRY(pipeline::check_inputs_unchanged(*inputs));
   const auto type = inputs ? input_type(*inputs) : TRY(check_input_path(*input_path));
   const auto policy = TRY(read_member<presets::GenerationPolicy>(*parameters, "generationPolicy"));
-  if (!inputs && type == ProjectInputType::kImages) inputs = pipeline::single_input(*input_path);
+  if (!inputs && type == ProjectInputType::kImages) inputs = single_folder(*input_path);
   if (inputs)
-    TRY(check_inputs(*inputs, policy.value_or(presets::GenerationPolicy()), request.quality));
+    TRY(check_inputs(*inputs, {.policy = policy.value_or(presets::GenerationPolicy()),
+                               .quality = request.quality}));
   if (!request.projects_root.is_absolute()) return fail("INVALID_PATH", "项目根目录必须为绝对路径");
 
   const auto source_project_id = TRY(source_project(*parameters));
   const auto gpu = TRY(read_member<process::GpuSelection>(*parameters, "gpuSelection"));
   const Time created = now();
   return TaskRecord{.ordinary_image_preparation_version = kImagePreparationVersion,
-                    .camera_grouping_policy_version = kCameraGroupingVersion,
+                    .camera_grouping_policy_version = pipeline::kCameraGroupingPolicy,
                     .ba_policy_version = kBundleAdjustmentVersion,
                     .brush_execution_options = engines::BrushExecutionOptions(),
                     .task_id = request.task_id.value_or(platform::random_uuid()),

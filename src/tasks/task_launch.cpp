@@ -3,6 +3,7 @@
 #include "json/json.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
+#include "pipeline/state/project_creation.h"
 #include "pipeline/state/run_documents.h"
 #include "platform/random.h"
 #include "presets/current_config.h"
@@ -100,6 +101,8 @@ ServiceResult<> take_creation_intent(TaskRecord& task, const Uuid& run_id) {
   } else if (task.creation_intent->request_identity != intent.request_identity ||
              task.creation_intent->intent_id != task.task_id) {
     return fail("INVALID_DATA", "Project creation intent does not match the saved request");
+  } else if (!pipeline::adopt_project_creation(*task.creation_intent)) {
+    task.creation_intent = std::move(intent);  // something else has taken the folder since
   }
   return {};
 }
@@ -225,7 +228,9 @@ ServiceResult<> TaskService::prepare_first_run(TaskRecord& task) {
   const Value parameters = task.request_parameters.value_or(json::Object());
   if (const Value* saved = parameters.find("inputs"); saved && !saved->is_null()) {
     const auto inputs = TRY(json::from_value<pipeline::GenerationInputs>(*saved));
-    TRY(setup_.check_inputs(inputs, *task.generation_policy, task.quality));
+    TRY(setup_.check_inputs(inputs, {.policy = *task.generation_policy,
+                                     .camera_grouping_policy = task.camera_grouping_policy_version,
+                                     .quality = task.quality}));
   }
   return check_single_source(task, parameters);
 }

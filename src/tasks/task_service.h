@@ -7,7 +7,7 @@
 
 #include <condition_variable>
 
-#include "pipeline/inputs/generation_inputs.h"
+#include "pipeline/inputs/request_validation.h"
 #include "pipeline/run/pipeline_result.h"
 #include "process/run_context.h"
 #include "project/project_metadata.h"
@@ -26,8 +26,8 @@ using RunWork =
     std::function<Result<pipeline::PipelineResult>(const RunOrder&, process::RunContext&)>;
 
 // Refuses captures that can't be used, or that have changed since the user confirmed them.
-using InputCheck = std::function<Result<>(const pipeline::GenerationInputs&,
-                                          const presets::GenerationPolicy&, Quality)>;
+using InputCheck =
+    std::function<Result<>(const pipeline::GenerationInputs&, const pipeline::InputRules&)>;
 
 struct TaskServiceSetup {
   Path folder;           // where tasks.json lies; no other program uses it meanwhile

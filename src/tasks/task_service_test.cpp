@@ -63,7 +63,7 @@ class Tasks : public testing::Test {
     return {.folder = folder / "records",
             .generation_lock = folder / "application/generation.lock",
             .work = std::move(work),
-            .check_inputs = [](const auto&, const auto&, Quality) -> Result<> { return {}; }};
+            .check_inputs = [](const auto&, const auto&) -> Result<> { return {}; }};
   }
   TaskRequest request(RequestParameters parameters = {}) const {
     return {.source = "cli",
@@ -222,6 +222,24 @@ TEST_F(Tasks, FailuresAreKept) {
               throw std::bad_alloc();
             }).error->message,
             "std::bad_alloc");
+}
+
+TEST_F(Tasks, FindAnotherFolderWhenTheirsWasTaken) {
+  bool ready = false;
+  TaskService tasks(setup([&](const RunOrder& order, RunContext& run) {
+    return ready ? road(order, run) : Result<PipelineResult>(fail("no engines"));
+  }));
+  const Uuid id = tasks.create(request())->task_id;
+  ASSERT_TRUE(tasks.start(id));
+  const TaskRecord failed = ended(tasks, id);
+  const Path taken = failed.creation_intent->project_path;
+  ASSERT_TRUE(platform::create_folders(taken));
+  ASSERT_TRUE(platform::write_new_file(taken / "letter.txt", "the user's"));
+  ready = true;
+  ASSERT_TRUE(tasks.continue_run(id, *failed.run_id));
+  const TaskRecord done = ended(tasks, id);
+  EXPECT_EQ(done.status, TaskStatus::kCompleted) << done.error->message;
+  EXPECT_NE(done.project_path, taken);
 }
 
 TEST_F(Tasks, TheSameRequestMakesOneTask) {
@@ -404,6 +422,13 @@ TEST_F(Tasks, SurviveTheirProgram) {
     ASSERT_TRUE(task) << task.error().text();
     ASSERT_EQ(task->status, TaskStatus::kInterrupted);
     const Path logs = *task->project_path / "logs";
+    const activity::RunLogs& registered = task->runs.back().logs;
+    const std::string journal = fmt::format("activity-{}.log", task->run_id->text());
+    EXPECT_EQ(registered.size(), platform::path_exists(logs / journal) ? 1u : 0u);
+    for (const auto& [source, log] : registered) {
+      EXPECT_TRUE(log.end) << "what the next run writes is not of this one";
+      EXPECT_FALSE(log.activity_complete);
+    }
     const std::vector<std::string> names = *platform::list_folder(logs);
     for (const std::string& name : names) {
       const std::string text = *platform::read_file(logs / name);
