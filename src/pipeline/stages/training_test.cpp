@@ -1,4 +1,5 @@
 #include "engines/pipeline_error.h"
+#include "pipeline/run/progress.h"
 #include "pipeline/stages/stages.h"
 #include "pipeline/training/test_run.h"
 #include "reconstruction/splats/test_model.h"
@@ -179,6 +180,17 @@ TEST_F(TrainingStage, TakesTheModelOfAnEarlierRun) {
   EXPECT_EQ(train(run).error().detail(), "Missing completed Brush output");
   answers({writes_model});
   EXPECT_TRUE(train(run));
+}
+
+TEST_F(TrainingStage, IsTheLongestPartOfTheProgress) {
+  float told = 0;
+  RunProgress progress([&](const activity::PipelineEvent& event) { told = event.progress; });
+  progress.follow(context);
+  context.report({.stage = PipelineStage::kTrainingSplats, .substage = "trainingValidation"});
+  EXPECT_EQ(told, 60);
+  answers({writes_model});
+  ASSERT_TRUE(train(run));
+  EXPECT_GE(told, 66);
 }
 
 TEST_F(TrainingStage, BeginsWithNoModelThatItDoesNotKnow) {
