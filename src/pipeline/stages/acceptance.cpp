@@ -2,7 +2,6 @@
 #include <set>
 
 #include "pipeline/run/checkpoint.h"
-#include "pipeline/stages/matching.h"
 #include "pipeline/stages/reconstruction.h"
 #include "pipeline/stages/stages.h"
 #include "pipeline/state/source_messages.h"
@@ -43,9 +42,9 @@ Result<> match_more(Run& run) {
   state.gps.reset();
   state.validated_output.reset();
   state.stage = PipelineStage::kMatching;
-  TRY(save_checkpoint(run));
-  TRY(match_sources(run, MatchingReach::kExpanded));
   run.inputs().expanded_matching = true;
+  TRY(save_checkpoint(run));
+  TRY(match_pictures(run));
   state.matching_complete = true;
   state.stage = PipelineStage::kReconstructing;
   return save_checkpoint(run);

@@ -112,6 +112,9 @@ Result<> match_sources(Run& run, MatchingReach reach) {
   return reconstruction::check_verified_matches(run.database(), run.engine_step("colmap.log"));
 }
 
-Result<> match_pictures(Run& run) { return match_sources(run, MatchingReach::kNormal); }
+Result<> match_pictures(Run& run) {
+  return match_sources(
+      run, run.inputs().expanded_matching ? MatchingReach::kExpanded : MatchingReach::kNormal);
+}
 
 }  // namespace torvane::pipeline

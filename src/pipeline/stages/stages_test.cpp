@@ -159,6 +159,21 @@ TEST_F(Stages, CapturesThatDontJoinAreMatchedOnceMore) {
   EXPECT_TRUE(state(joined).inputs->expanded_matching);
   EXPECT_FALSE(partial_material_warning(*state(joined).inputs));
 
+  // Stopped while more is matched, and started again.
+  write("mapped", "");
+  const auto stopped = projects.make({folder / "garden", folder / "house"});
+  {
+    process::RunContext first;
+    int matchings = 0;
+    first.progress = [&](const process::StepProgress& step) {
+      if (step.stage == PipelineStage::kMatching && ++matchings == 2) first.cancel.cancel();
+    };
+    EXPECT_FALSE(dispatch_generation_run({.paths = stopped, .engines = engines}, first));
+  }
+  generate(stopped);
+  EXPECT_EQ(steps(), twice);
+  EXPECT_EQ(registered(stopped), both(garden, house));
+
   // Of another place: the model is made of the rest, and the user reads what is missing.
   mapper_makes(2, garden);
   write("mapped", "");
