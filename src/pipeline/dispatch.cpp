@@ -61,8 +61,21 @@ Result<> clear_discarded_work(Run& run, PreparationLog& log) {
   return archive_retry_caches(run, log);
 }
 
+// Documents that a killed run was writing. They are this run's alone to write.
+void remove_unfinished_documents(const Run& run) {
+  for (const Path& folder : {run.paths.root, run.paths.work_dir}) {
+    const auto names = platform::list_folder(folder);
+    if (!names) continue;
+    for (const std::string& name : *names)
+      if ((name.starts_with(".state.json.") || name.starts_with(".publish-transaction.json.")) &&
+          name.ends_with(".tmp"))
+        (void)platform::remove_file(folder / name);
+  }
+}
+
 // What earlier runs have left half done. True when that gives this run its result.
 Result<bool> finish_earlier_work(Run& run) {
+  remove_unfinished_documents(run);
   if (TRY(recover_publication(run))) return true;
   run.project.started_at = now();  // the time since an earlier run is nobody's work
   if (TRY(publish_finished_training(run))) return true;
