@@ -5,7 +5,8 @@
 namespace torvane::pipeline {
 
 Result<> save_checkpoint(Run& run) {
-  auto manifests = run.manifests.capture(run.paths, run.state, run.attempt_id, run.cancel());
+  // Not to be cancelled: the next run would do again what took this one hours.
+  auto manifests = run.manifests.capture(run.paths, run.state, run.attempt_id, {});
   if (!manifests)
     return fail(manifests.error().with_io_context(
         "artifact_operation=validate_and_capture\npath_role=work_artifacts"));
