@@ -134,12 +134,13 @@ bool RunProgress::belongs_to_operation(const StepProgress& step) const {
 void RunProgress::begin_operation(const StepProgress& step, Instant at) {
   tell_held_back(at);
   const PipelineStage stage = step.stage.value_or(stage_);
-  if (stage != stage_ || !step.substage.empty()) substage_ = step.substage;
+  const bool same_work = stage == stage_ && step.substage.empty();  // for another source
+  if (!same_work) substage_ = step.substage;
   stage_ = stage;
   operation_.id += 1;
   operation_.source_id.reset();
   if (!source_.empty()) operation_.source_id = source_;
-  message_ = step.message;
+  if (!same_work || !step.message.empty()) message_ = step.message;
   tell(EventKind::kStage, step, at);
 }
 

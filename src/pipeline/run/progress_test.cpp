@@ -75,6 +75,7 @@ TEST_F(Progress, OperationsAreStageSubstageAndSource) {
   run.report({.current = 1, .total = 9, .unit = "frames"});
   EXPECT_EQ(operation(), (PipelineOperation{.source_id = "garden", .id = 2}));
   EXPECT_EQ(events.back().kind, EventKind::kStage);
+  EXPECT_EQ(events.back().message, "frames");
   run.report({.stage = PipelineStage::kExtractingFrames, .message = "masks"});
   EXPECT_EQ(operation().id, 2u);
   run.report({.source = "", .message = "all sources"});
