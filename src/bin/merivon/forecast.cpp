@@ -40,7 +40,12 @@ std::string forecast(const Captures& captures, const process::TrainerGpuDevice& 
                   shown_duration(estimate.lower_bound_ms), shown_duration(estimate.upper_bound_ms));
   // So the trainer for the processor describes it.
   if (card.driver != "cpu") return fmt::format("This takes {}, on {}.", time, card.name);
-  return fmt::format("There is no graphics card, so the processor trains: this takes {}.", time);
+  const std::string processor = "There is no graphics card, so the processor trains";
+  if (estimate.sample_count > 0) return fmt::format("{}: this takes {}.", processor, time);
+  return fmt::format(
+      "{}. With a card this would take {}; expect several times as long. The next estimate goes by "
+      "how long it really took.",
+      processor, time);
 }
 
 }  // namespace torvane::merivon
