@@ -202,6 +202,20 @@ class Engines(unittest.TestCase):
                 self.assertAlmostEqual(expected, found, delta=0.5)
 
 
+class Manifest(unittest.TestCase):
+    def test_a_broken_program_is_named(self):
+        with tempfile.TemporaryDirectory() as name:
+            program = pathlib.Path(name) / "colmap/bin/colmap"
+            program.parent.mkdir(parents=True)
+            for text in ("#!/bin/sh\nexit 3\n", "not a program"):
+                program.write_text(text)
+                program.chmod(0o755)
+                code, output = run(KIT.parent / "tools/engine-manifest", name)
+                self.assertEqual(code, 1)
+                self.assertTrue(output.startswith(f"{program} doesn't say what it is"), output)
+                self.assertFalse((pathlib.Path(name) / "manifest.json").exists())
+
+
 class OlderEngines(Engines):
     """What takes over when the packages can't be had."""
 

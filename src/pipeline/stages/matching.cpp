@@ -1,6 +1,8 @@
 #include "pipeline/stages/matching.h"
 
+#include "base/log.h"
 #include "base/text.h"
+#include "engines/colmap/vocabulary_tree.h"
 #include "media/working_files.h"
 #include "pipeline/stages/pair_list.h"
 #include "pipeline/stages/stages.h"
@@ -70,10 +72,15 @@ class SourceMatching {
   }
 
   Result<> add_pairs_between(const Names& before, const Names& names, PairList& pairs) {
-    if (before.size() * names.size() <= kMostPairs) {
-      for (const std::string& first : before)
-        for (const std::string& second : names) TRY(pairs.add(first, second));
-      return {};
+    if (before.size() * names.size() <= kMostPairs) return add_every_nth(1, before, names, pairs);
+    const auto tree = engines::verify_vocabulary_tree(run_.engines, run_.cancel());
+    TRY(run_.cancel().check());
+    if (!tree) {
+      log::warning("pipeline::matching", "Captures are compared by samples: {}",
+                   tree.error().detail());
+      run_.context.report({.message = "引擎缺少词汇树，正在抽样比较不同素材的图片"});
+      const size_t most = expanded_ ? 2 * kMostPairs : kMostPairs;
+      return add_every_nth((before.size() * names.size() + most - 1) / most, before, names, pairs);
     }
     const auto similar = TRY(reconstruction::retrieve_colmap_source_candidates(
         {.database = run_.database(),
@@ -82,6 +89,14 @@ class SourceMatching {
          .candidates_each = expanded_ ? 60u : 30u},
         run_.colmap_step(), run_.context));
     for (const auto& pair : similar) TRY(pairs.add(pair.query_image, pair.source_image));
+    return {};
+  }
+
+  // Spread evenly, so that all pictures have their share.
+  static Result<> add_every_nth(size_t n, const Names& before, const Names& names,
+                                PairList& pairs) {
+    for (size_t i = 0; i < before.size(); ++i)
+      for (size_t j = i % n; j < names.size(); j += n) TRY(pairs.add(before[i], names[j]));
     return {};
   }
 

@@ -118,6 +118,33 @@ TEST_F(Stages, SeveralCapturesBecomeOneModel) {
   EXPECT_THAT(after.inputs->sources[1].camera_ids, ElementsAre(1u));
 }
 
+// Too many pairs to compare them all, and no vocabulary tree that tells which look alike.
+TEST_F(Stages, LargeCapturesAreComparedWithoutAVocabularyTree) {
+  constexpr int kCount = 150;
+  Names first, second;
+  for (int i = 0; i < kCount; ++i) {
+    first.push_back(picture(0, i));
+    second.push_back(picture(1, i));
+  }
+  photos("garden", kCount, {40, 30});
+  photos("house", kCount, {40, 30});
+  colmap_knows(both(first, second));
+  mapper_makes(1, both(first, second));
+  const auto paths = projects.make({folder / "garden", folder / "house"});
+  generate(paths);
+  EXPECT_EQ(steps(), kEachOnce);
+
+  const std::string pairs = *platform::read_file(paths.colmap_dir / "input-pairs.txt");
+  std::map<std::string, int> compared;  // with pictures of the other capture
+  for (std::string_view line : lines(pairs)) {
+    const auto names = words(line);
+    if (names[0].substr(0, 8) == names[1].substr(0, 8)) continue;
+    for (std::string_view name : names) ++compared[std::string(name)];
+  }
+  EXPECT_EQ(compared.size(), 2u * kCount);
+  for (const auto& [name, count] : compared) EXPECT_EQ(count, kCount / 2) << name;
+}
+
 TEST_F(Stages, ACancelledRunGoesOnWhereItStopped) {
   colmap_knows(both(garden, house));
   mapper_makes(1, both(garden, house));
