@@ -213,7 +213,19 @@ ServiceResult<LaunchOutcome> TaskService::launch(const Uuid& task_id,
   const RunOrder order{task, [this, run = run.get()](const project::ProjectMetadata& project) {
                          return bind_project(*run, project);
                        }};
-  worker_ = std::jthread([this, run, order] { work(run, order); });
+  try {
+    worker_ = std::jthread([this, run, order] { work(run, order); });
+  } catch (const std::system_error& error) {
+    // The system gives no more threads. The task is what it was, and others can run.
+    {
+      std::lock_guard slot(mutex_);
+      run_.reset();
+    }
+    store_.put(*before);
+    TRY(store_.save(task_id));
+    announce(task_id);
+    return fail("START_FAILED", error.what());
+  }
   return LaunchOutcome{task_id, task.revision, task.status, run_id, true};
 }
 
