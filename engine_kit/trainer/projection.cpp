@@ -6,8 +6,8 @@
 namespace trainer {
 namespace {
 
-// Brings the pull into the range of the growth thresholds that callers use.
-constexpr float kPull = 3;
+// The loss is a mean over these; the pull is for all of them together.
+constexpr float kChannels = 3;
 constexpr float kNearest = 0.01f;
 constexpr float kLog2E = 1.44269504f;
 
@@ -219,7 +219,7 @@ float backproject(const Splat& splat, const Camera& camera, int degree, const Pi
   for (int j = 0; j < 3; ++j) {
     gradient.mean[j] = w[j] * d_at[0] + w[3 + j] * d_at[1] + w[6 + j] * d_at[2];
   }
-  return kPull * std::hypot(d_x * float(camera.width), d_y * float(camera.height));
+  return kChannels * std::hypot(d_x * float(camera.width), d_y * float(camera.height));
 }
 
 }  // namespace trainer

@@ -39,7 +39,9 @@ bool project(const Splat& splat, const Camera& camera, int degree, Footprint& fo
 
 // The gradient of everything in the splat, but for the colour's dependence on the mean, which is
 // small. The result is how strongly the photo pulls at the splat: a sign that detail is missing
-// there.
+// there. Its unit, and that of the growth threshold, is the change of the loss, summed over the
+// colour channels, for a way as long as the picture is wide or high; so the resolution of the
+// photos hardly matters.
 float backproject(const Splat& splat, const Camera& camera, int degree, const PixelSums& sums,
                   Splat& gradient);
 

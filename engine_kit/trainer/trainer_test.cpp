@@ -133,6 +133,36 @@ TEST(Renderer, GradientIsTheSlopeOfThePicture) {
   }
 }
 
+TEST(Renderer, PullIsTheSlopeForAWayAcrossThePicture) {
+  Camera camera = camera_of(60, 45);
+  const Model model = {
+      {.rotation = {1, 0, 0, 0}, .scale = {-2, -1.5f, -2}, .opacity = 3, .sh = {1, 1, 1}}};
+  Image weights(60, 45);
+  for (int y = 0; y < 45; ++y) {
+    for (int x = 0; x < 60; ++x) weights.row(0, y)[x] = 0.01f * float(x + 2 * y);
+  }
+  Renderer renderer;
+  const auto value = [&] {
+    const Image& picture = renderer.render(model, camera, 0);
+    double total = 0;
+    for (int y = 0; y < 45; ++y) {
+      for (int x = 0; x < 60; ++x) {
+        total += double(weights.row(0, y)[x]) * double(picture.row(0, y)[x]);
+      }
+    }
+    return total;
+  };
+  const double across = 60 * slope(camera.cx, 1, value);
+  const double down = 45 * slope(camera.cy, 1, value);
+  value();
+  float pull = 0;
+  renderer.backward(model, weights,
+                    [&](uint32_t, const Splat&, float strength) { pull = strength; });
+  EXPECT_GT(std::abs(across), 1);
+  // The slopes also see the faint rim, where the splat ends.
+  EXPECT_NEAR(double(pull) / (3 * std::hypot(across, down)), 1, 0.05);
+}
+
 TEST(Loss, GradientIsTheSlopeOfTheLoss) {
   Renderer renderer;
   const Camera camera = camera_of(37, 61);
