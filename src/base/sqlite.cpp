@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "base/sqlite_retry.h"
 #include "base/text.h"
 
 namespace torvane {
@@ -33,10 +34,13 @@ std::optional<IoKind> io_kind_of(int code) {
   }
 }
 
-Error error_of(sqlite3* connection) {
-  const auto kind = io_kind_of(sqlite3_errcode(connection) & 0xff);
-  const char* text = sqlite3_errmsg(connection);
+Error error_of(int code, const char* text) {
+  const auto kind = io_kind_of(code & 0xff);
   return kind ? Error::io(*kind, text) : Error::damaged(text);
+}
+
+Error error_of(sqlite3* connection) {
+  return error_of(sqlite3_errcode(connection), sqlite3_errmsg(connection));
 }
 
 // The path in a form in which SQLite takes options after it.
@@ -188,6 +192,28 @@ Result<> SqliteDatabase::execute(const std::string& sql) const {
   if (sqlite3_exec(connection_.get(), sql.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK)
     return fail(error_of(connection_.get()));
   return {};
+}
+
+Result<> SqliteDatabase::copy_to(const SqliteDatabase& target, const CancelToken& cancel) const {
+  constexpr int kPages = 128;  // between two looks at the cancel
+  sqlite3* const to = target.connection_.get();
+  const std::unique_ptr<sqlite3_backup, int (*)(sqlite3_backup*)> copy(
+      sqlite3_backup_init(to, "main", connection_.get(), "main"), sqlite3_backup_finish);
+  if (!copy) return fail(error_of(to));
+  std::optional<std::chrono::steady_clock::time_point> busy_since;
+  while (true) {
+    TRY(cancel.check());
+    const int code = sqlite3_backup_step(copy.get(), kPages);
+    if (code == SQLITE_DONE) return {};
+    if (code == SQLITE_OK) {
+      busy_since.reset();
+      continue;
+    }
+    const bool held = code == SQLITE_BUSY || code == SQLITE_LOCKED;
+    if (!busy_since) busy_since = std::chrono::steady_clock::now();
+    if (!held || !TRY(wait_for_sqlite_retry(*busy_since, cancel)))
+      return fail(error_of(code, sqlite3_errstr(code)));
+  }
 }
 
 }  // namespace torvane

@@ -78,6 +78,8 @@ class SqliteDatabase {
   Result<SqliteQuery> query(std::string_view sql) const;
   // One or several statements whose rows nobody wants.
   Result<> execute(const std::string& sql) const;
+  // Puts all that is in this database in the place of what the other one holds.
+  Result<> copy_to(const SqliteDatabase& target, const CancelToken& cancel = {}) const;
 
  private:
   explicit SqliteDatabase(sqlite3* connection);

@@ -45,6 +45,33 @@ TEST_F(Sqlite, GivesRowsAsTheyWereWritten) {
   }
 }
 
+TEST_F(Sqlite, CopiesAWholeDatabaseOverAnother) {
+  const auto source = SqliteDatabase::open_writable(path).value();
+  ASSERT_TRUE(
+      source.execute("PRAGMA journal_mode=WAL; CREATE TABLE t AS WITH RECURSIVE n(x) AS "
+                     "(SELECT 1 UNION ALL SELECT x + 1 FROM n LIMIT 100000) SELECT x FROM n"));
+  const Path copy = folder / "copy.db";
+  ASSERT_TRUE(SqliteDatabase::open_writable(copy).value().execute("CREATE TABLE old(x)"));
+  {
+    const auto target = SqliteDatabase::open_writable(copy).value();
+    ASSERT_TRUE(source.copy_to(target));
+    EXPECT_FALSE(target.query("SELECT x FROM old"));
+    {
+      auto sum = target.query("SELECT SUM(x) FROM t").value();
+      ASSERT_EQ(sum.next(), true);
+      EXPECT_EQ(sum.integer(0), 5'000'050'000);
+    }
+    const auto writer = SqliteDatabase::open_writable(copy).value();
+    ASSERT_TRUE(writer.execute("BEGIN IMMEDIATE"));
+    const auto held = source.copy_to(target);
+    EXPECT_EQ(held.error().io_kind(), IoKind::kWouldBlock) << held.error().text();
+  }
+  CancelToken cancel;
+  cancel.cancel();
+  EXPECT_TRUE(
+      source.copy_to(SqliteDatabase::open_writable(copy).value(), cancel).error().is_cancelled());
+}
+
 TEST_F(Sqlite, TrustsNothingInADatabaseFromOutside) {
   ASSERT_TRUE(SqliteDatabase::open_writable(path).value().execute(
       "CREATE TABLE t(a, b, c, d, huge AS (hex(zeroblob(100000)))); INSERT INTO t VALUES "

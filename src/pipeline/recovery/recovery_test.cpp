@@ -1,7 +1,9 @@
+#include "pipeline/recovery/database_copy.h"
 #include "pipeline/recovery/prepared_inputs.h"
 #include "pipeline/recovery/retry_archive.h"
 #include "pipeline/recovery/working_database.h"
 #include "pipeline/state/run_documents.h"
+#include "reconstruction/colmap/database_fingerprint.h"
 #include "reconstruction/colmap/test_database.h"
 
 #include <gmock/gmock.h>
@@ -106,6 +108,46 @@ TEST_F(Recovery, SettlesTheDatabaseOfAKilledEngine) {
   ASSERT_TRUE(apply_pending_database_recovery(run, log));
   EXPECT_TRUE(platform::list_folder(run.paths.colmap_dir)->empty());
   EXPECT_EQ(load_pipeline_state(run.paths)->database_recovery_pending, std::nullopt);
+}
+
+TEST_F(Recovery, CopiesDatabasesOnlyWithinTheProject) {
+  const Path root = run.paths.root, source = run.database(), target = root / "work/copy.db";
+  const CancelToken cancel;
+  reconstruction::write_database(reconstruction::small_scene(), source);
+  reconstruction::change_database(source, "PRAGMA journal_mode=WAL");
+  const auto identity = [&](const Path& database) {
+    return reconstruction::fingerprint_colmap_database_stable(database)
+        ->fingerprint.matches_fingerprint;
+  };
+  ASSERT_TRUE(backup_colmap_database(root, source, target, cancel));
+  EXPECT_EQ(identity(target), identity(source));
+  reconstruction::change_database(target, "UPDATE two_view_geometries SET config=3");
+  EXPECT_NE(identity(target), identity(source));
+  ASSERT_TRUE(backup_colmap_database(root, target, source, cancel));
+  EXPECT_EQ(identity(target), identity(source));
+  EXPECT_THAT(*platform::list_folder(root / "work"),
+              ElementsAre("brush", "colmap", "copy.db", "frames"));
+
+  const Path outside = temporary.path() / "outside.db", second_name = root / "work/second.db";
+  ASSERT_TRUE(platform::copy_new(source, outside));
+  std::filesystem::create_hard_link(outside, second_name);
+  std::filesystem::create_symlink(temporary.path(), root / "work/link");
+  ASSERT_TRUE(platform::write_new_file(root / "work/new.db-wal", "changes"));
+  const std::pair<Path, const char*> kRefused[] = {
+      {source, "Database copy source and target are identical"},
+      {outside, "Database copy is outside the task's private work directory"},
+      {root / "work/reshoot-snapshot-v3/colmap/database.db",
+       "Immutable source snapshots cannot be opened for database copy"},
+      {root / "work/link/outside.db", "Unsafe COLMAP database recovery path"},
+      {root / "work/link/new.db", "Unsafe COLMAP database recovery path"},
+      {second_name,
+       "COLMAP database recovery requires a private file, not a hard-linked source snapshot"},
+      {root / "work/new.db", "Unsafe database copy sidecar"},
+  };
+  for (const auto& [refused, reason] : kRefused)
+    EXPECT_THAT(backup_colmap_database(root, source, refused, cancel).error().text(),
+                HasSubstr(reason))
+        << refused;
 }
 
 TEST_F(Recovery, TakesOnlyPlansThatCanBeRepeated) {

@@ -1,6 +1,7 @@
 #include "pipeline/recovery/working_database.h"
 
 #include "pipeline/artifacts/stage_manifests.h"
+#include "pipeline/recovery/private_file.h"
 #include "pipeline/recovery/retry_archive.h"
 #include "pipeline/state/discarded_work.h"
 #include "pipeline/state/run_documents.h"
@@ -8,25 +9,6 @@
 
 namespace torvane::pipeline {
 namespace {
-
-Error refused(std::string_view message) {
-  return Error::io(IoKind::kPermissionDenied, std::string(message));
-}
-
-// SQLite is about to write to these files: they must be the project's own and no second names.
-Result<> check_private(const project::ProjectPaths& paths, const Path& file) {
-  const auto status = platform::link_status(file);
-  if (!status && status.error().is_not_found()) return {};
-  const Path root = TRY(platform::real_path(paths.root));
-  if (!TRY(status).is_regular() || !is_inside(TRY(platform::real_path(file)), root))
-    return fail(refused("Unsafe COLMAP database recovery path"));
-  std::error_code error;
-  if (std::filesystem::hard_link_count(file, error) > 1)
-    return fail(
-        refused("COLMAP database recovery requires a private file, not a hard-linked "
-                "source snapshot"));
-  return {};
-}
 
 // Why the settled database is not the one that the state tells of; empty when it is.
 Result<std::string_view> find_change(const Run& run) {
@@ -67,7 +49,7 @@ Result<DatabaseRecovery> recover_working_database(Run& run, PreparationLog& log)
   std::string_view change;
   TRY(log.step(PreparationStep::kRecoverWorkingDatabase, "colmap_database", "", [&]() -> Result<> {
     for (const char* suffix : {"", "-wal", "-journal", "-shm"})
-      TRY(check_private(run.paths, database.native() + suffix));
+      TRY(check_private_file(run.paths.root, database.native() + suffix));
     const auto settled = reconstruction::take_in_pending_changes(database);
     if (!settled && !is_invalid_database_failure(settled.error())) return settled;
     change = settled ? TRY(find_change(run)) : "sqlite_recovery_invalid";

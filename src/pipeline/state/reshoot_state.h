@@ -9,6 +9,9 @@
 
 namespace torvane::pipeline {
 
+// In the work folder: the unchangeable copy of what the run needs of the project that is added to.
+inline constexpr const char* kReshootSnapshotFolder = "reshoot-snapshot-v3";
+
 // The new frames have joined the old scene.
 struct ConnectionProof {
   uint32_t version = 1;

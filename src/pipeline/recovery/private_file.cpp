@@ -1,0 +1,29 @@
+#include "pipeline/recovery/private_file.h"
+
+#include "platform/files.h"
+
+namespace torvane::pipeline {
+namespace {
+
+std::unexpected<Error> refused(std::string_view message) {
+  return fail(Error::io(IoKind::kPermissionDenied, std::string(message)));
+}
+
+}  // namespace
+
+Result<bool> check_private_file(const Path& root, const Path& file) {
+  const auto status = platform::link_status(file);
+  const bool exists = status.has_value();
+  if (!exists && !status.error().is_not_found()) return fail(status.error());
+  const Path real = exists ? file : file.parent_path();
+  if ((exists && !status->is_regular()) ||
+      !is_inside(TRY(platform::real_path(real)), TRY(platform::real_path(root))))
+    return refused("Unsafe COLMAP database recovery path");
+  std::error_code error;
+  if (exists && std::filesystem::hard_link_count(file, error) > 1)
+    return refused(
+        "COLMAP database recovery requires a private file, not a hard-linked source snapshot");
+  return exists;
+}
+
+}  // namespace torvane::pipeline
