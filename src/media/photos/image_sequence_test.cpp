@@ -52,6 +52,34 @@ TEST_F(ImageSequences, AreOfOneStoredSize) {
   EXPECT_TRUE(inspect_image_sequence({level, level}, kAny, cancel).error().is_cancelled());
 }
 
+TEST_F(ImageSequences, NameTheFileThatWasNotCopiedToItsEnd) {
+  const Path good = add("0.jpg", jpeg({40, 30}));
+  const std::string photo = jpeg({40, 30}, exif_segment(jpeg({8, 8}))), picture = png({40, 30});
+  const struct {
+    const char* name;
+    std::string bytes;
+    bool whole;
+  } cases[] = {
+      {"a.jpg", photo, true},
+      {"what a phone adds.jpg", photo + std::string(200'000, 'x'), true},
+      {"cut off.jpg", photo.substr(0, photo.size() - 2), false},
+      {"the rest is empty.jpg", photo.substr(0, photo.size() - 2) + std::string(200'000, '\0'),
+       false},
+      {"nothing.jpg", "", false},
+      {"a.png", picture, true},
+      {"cut off.png", picture.substr(0, picture.size() - 5), false},
+  };
+  for (const auto& [name, bytes, whole] : cases) {
+    const Path file = add(name, bytes);
+    const auto found = inspect_image_sequence({good, file}, kAny);
+    EXPECT_EQ(found.has_value(), whole) << name;
+    if (!whole) {
+      EXPECT_THAT(found.error().detail(), testing::StartsWith("图片不完整"));
+      EXPECT_THAT(found.error().detail(), testing::EndsWith(file.native()));
+    }
+  }
+}
+
 TEST_F(ImageSequences, KnowPanoramas) {
   const auto proven = [](uint32_t width) {
     return jpeg({width, width / 2}, xmp_segment(xmp(full_panorama(width, width / 2))));

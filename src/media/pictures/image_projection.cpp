@@ -115,6 +115,8 @@ Result<std::vector<ImageProjectionInfo>> scan_image_headers_parallel(
   TRY(parallel_for(
       paths.size(), cancel,
       [&](size_t i) -> Result<> {
+        if (is_cut_off(paths[i]))
+          return fail("图片不完整，可能没有复制完。请重新复制或移除后重试：" + shown(paths[i]));
         auto info = read_image_projection_info(paths[i]);
         if (!info)
           return fail(fmt::format("无法读取图片头 {}：{}", shown(paths[i]), info.error().detail()));

@@ -35,6 +35,17 @@ Result<SegmentReader> SegmentReader::open(const Path& path) {
   return reader;
 }
 
+bool is_cut_off(const Path& picture) {
+  const auto whole = [&]() -> Result<bool> {
+    SegmentReader reader = TRY(SegmentReader::open(picture));
+    // The small picture in a photo's metadata has an end, too.
+    for (int i = 0; reader.format() == SegmentReader::Format::kJpeg && i < kMaxHeaderSegments; ++i)
+      if (TRY(reader.next()).last) break;
+    return reader.has_end();
+  }();
+  return whole ? !*whole : whole.error().io_kind() == IoKind::kUnexpectedEof;
+}
+
 Result<Segment> SegmentReader::next() {
   return format_ == Format::kJpeg ? next_jpeg() : next_png();
 }
@@ -82,6 +93,21 @@ Result<bool> SegmentReader::checksum_holds(const Segment& chunk, std::string_vie
   if (TRY(file_.read_at(chunk.offset + chunk.size, stored)) != stored.size())
     return ended_too_soon();
   return add(add(0, {letters, 4}), data) == big_endian_32(stored.data());
+}
+
+Result<bool> SegmentReader::has_end() const {
+  constexpr uint64_t kPart = 65'536;
+  const std::string_view mark = format_ == Format::kPng ? "IEND\xAE\x42\x60\x82" : "\xFF\xD9";
+  std::string part;
+  for (uint64_t end = status_.size; end >= position_ + mark.size();) {
+    const uint64_t begin = end - std::min(end - position_, kPart);
+    part.resize(end - begin);
+    if (TRY(file_.read_at(begin, part)) != part.size()) return ended_too_soon();
+    if (part.contains(mark)) return true;
+    if (begin == position_) return false;
+    end = begin + mark.size() - 1;  // it may lie across the border
+  }
+  return false;
 }
 
 Result<bool> SegmentReader::unchanged() const {

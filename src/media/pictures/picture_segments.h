@@ -49,6 +49,9 @@ class SegmentReader {
   Result<std::string> data(const Segment& segment) const;
   // A PNG chunk's data agrees with the checksum behind it.
   Result<bool> checksum_holds(const Segment& chunk, std::string_view data) const;
+  // Behind the last segment read there is the mark with which such a picture ends. Cameras add more
+  // to their photos, so it is looked for from the back.
+  Result<bool> has_end() const;
   // The file has the size and time that it had when it was opened.
   Result<bool> unchanged() const;
 
@@ -72,6 +75,10 @@ class SegmentReader {
   uint64_t window_begin_ = 0;
   size_t window_size_ = 0;
 };
+
+// A copy that was broken off: the header may be whole, and COLMAP takes it, but the trainer
+// doesn't.
+bool is_cut_off(const Path& picture);
 
 Error unsupported_panorama_folder_error();
 
