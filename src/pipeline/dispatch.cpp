@@ -4,6 +4,7 @@
 #include "pipeline/generation.h"
 #include "pipeline/recovery/retry_archive.h"
 #include "pipeline/recovery/working_database.h"
+#include "pipeline/reshoot/connection_proof.h"
 #include "pipeline/stages/publication.h"
 #include "pipeline/stages/stages.h"
 #include "pipeline/state/run_documents.h"
@@ -74,13 +75,13 @@ void remove_unfinished_documents(const Run& run) {
 }
 
 // What earlier runs have left half done. True when that gives this run its result.
-Result<bool> finish_earlier_work(Run& run) {
+Result<bool> finish_earlier_work(Run& run, PreparationLog& log) {
   remove_unfinished_documents(run);
   if (TRY(recover_publication(run))) return true;
+  if (!run.state.inputs) return incomplete_history_error();  // made by an older version
   run.project.started_at = now();  // the time since an earlier run is nobody's work
   if (TRY(publish_finished_training(run))) return true;
   run.report(PipelineStage::kCreated, "正在检查可复用结果");
-  PreparationLog log(run);
   TRY(clear_discarded_work(run, log));
   TRY(recover_working_database(run, log));
   if (TRY(validate_generation_artifacts(run.paths, run.state, run.attempt_id, run.cancel())))
@@ -94,16 +95,15 @@ Result<bool> finish_earlier_work(Run& run) {
 Result<PipelineResult> dispatch_generation_run(const RunRequest& request,
                                                process::RunContext& context) {
   const auto start = Clock::now();
-  project::ProjectMetadata project =
-      TRY(project::read_verified_metadata(request.paths.root, request.paths.id));
-  PipelineStateFile state = TRY(load_pipeline_state(request.paths));
+  PreparationLog log(request.paths, context.events);
+  ProjectDocuments documents = TRY(read_project_documents(request.paths, log));
   Run run{.context = context,
           .engines = request.engines,
           .paths = request.paths,
-          .project = std::move(project),
-          .state = std::move(state),
+          .project = std::move(documents.project),
+          .state = std::move(documents.state),
           .attempt_id = request.run_id.value_or(platform::random_uuid()).text()};
-  if (TRY(finish_earlier_work(run))) return *run.result;
+  if (TRY(finish_earlier_work(run, log))) return *run.result;
 
   const uint64_t earlier_ms = run.project.duration_ms.value_or(0);
   TRY(mark_running(run));

@@ -7,6 +7,7 @@
 #include "media/pictures/picture_fixtures.h"
 #include "pipeline/inputs/input_paths.h"
 #include "platform/random.h"
+#include "project/catalog.h"
 #include "project/project_documents.h"
 
 namespace torvane::tasks {
@@ -37,6 +38,23 @@ TEST_F(GenerationTasks, KeepTheirProjectWhenTheRoadEnds) {
   EXPECT_EQ(tasks.find(task.task_id)->runs.size(), 2u);
   EXPECT_EQ(platform::list_folder(folder / "projects")->size(), 1u);
   EXPECT_EQ(tasks.resume_project(platform::random_uuid()).error().code, "TASK_NOT_FOUND");
+
+  // The user has moved the project, and the catalog knows it.
+  const Path moved = folder / "moved";
+  ASSERT_TRUE(platform::move_new(*task.project_path, moved));
+  ASSERT_TRUE(project::upsert_indexed_project(*task.project_id, moved));
+  const auto again = tasks.resume_project(*task.project_id);
+  EXPECT_TRUE(again && again->started) << again.error().text();
+  tasks.wait_until_idle();
+  EXPECT_EQ(tasks.find(task.task_id)->project_path, moved);
+
+  ASSERT_TRUE(platform::remove_file(moved / "state.json"));
+  ASSERT_TRUE(platform::write_new_file(moved / "state.json", "{"));
+  const auto damaged = tasks.resume_project(*task.project_id);
+  ASSERT_FALSE(damaged);
+  EXPECT_EQ(damaged.error().code, "INVALID_DATA");
+  EXPECT_THAT(damaged.error().message,
+              testing::HasSubstr("operation=read_retry_state; path_role=project_state"));
 }
 
 TEST_F(GenerationTasks, AreMadeOfWhatTheUserHasConfirmed) {

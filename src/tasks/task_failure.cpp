@@ -1,5 +1,6 @@
 #include "tasks/task_failure.h"
 
+#include "base/text.h"
 #include "engines/pipeline_error.h"
 #include "json/json.h"
 #include "platform/random.h"
@@ -8,6 +9,7 @@ namespace torvane::tasks {
 namespace {
 
 constexpr uint32_t kClassificationVersion = 1;
+constexpr std::string_view kPreparation = "重试准备上下文：";
 
 // Whoever shows a message says that it is one.
 std::string without_introduction(std::string text) {
@@ -16,17 +18,33 @@ std::string without_introduction(std::string text) {
   return text;
 }
 
+// Which step before the first stage has failed, on a line of its own below the message.
+std::string failed_preparation(const Error& error) {
+  for (std::string_view line : lines(error.context())) {
+    if (!line.starts_with(kPreparation)) continue;
+    std::string told = fmt::format("\n{}", line);
+    if (const auto substep = error.context_value("io_substep"))
+      told += fmt::format("; io_substep={}", *substep);
+    if (const auto kind = error.io_kind()) told += fmt::format("; error_kind={}", name_of(*kind));
+    if (const auto number = error.os_error()) told += fmt::format("; os_error={}", *number);
+    return told;
+  }
+  return "";
+}
+
 std::string_view code_of(const Error& error) {
   if (error.kind() == Error::Kind::kIo) return "IO_ERROR";
-  return error.kind() == Error::Kind::kUnparsableOutput && error.context().empty() ? "INVALID_DATA"
-                                                                                   : "TASK_ERROR";
+  const bool own_document = error.context().empty() || error.context().starts_with(kPreparation);
+  return error.kind() == Error::Kind::kUnparsableOutput && own_document ? "INVALID_DATA"
+                                                                        : "TASK_ERROR";
 }
 
 }  // namespace
 
 TaskError describe_failure(const Error& error, const TaskRecord& task) {
   const engines::SafePipelineError safe = engines::to_safe_pipeline_error(error);
-  TaskError described{.code = safe.code, .message = without_introduction(safe.message)};
+  TaskError described{.code = safe.code,
+                      .message = without_introduction(safe.message) + failed_preparation(error)};
   if (error.is_cancelled()) return described;
 
   described.failed_stage = task.stage;
@@ -50,6 +68,7 @@ ServiceError run_failure_error(const Error& error, const std::optional<Uuid>& ta
                                const std::optional<Uuid>& run_id) {
   engines::SafePipelineError safe = engines::to_safe_pipeline_error(error);
   if (!error.is_cancelled()) safe.failure_id = platform::random_uuid();
+  safe.message += failed_preparation(error);
   ServiceError failure = ServiceError::of(std::string(code_of(error)), safe.message);
   failure.task_id = task_id;
   failure.run_id = run_id;

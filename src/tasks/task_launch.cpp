@@ -3,12 +3,12 @@
 #include "json/json.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
+#include "pipeline/recovery/preparation_log.h"
 #include "pipeline/state/project_creation.h"
-#include "pipeline/state/run_documents.h"
+#include "platform/files.h"
 #include "platform/random.h"
 #include "presets/current_config.h"
 #include "project/catalog.h"
-#include "project/project_documents.h"
 #include "tasks/actual_configuration.h"
 #include "tasks/creation_intent.h"
 #include "tasks/task_failure.h"
@@ -38,18 +38,19 @@ ServiceResult<> check_saved_versions(const TaskRecord& task) {
   return {};
 }
 
-Result<pipeline::PipelineStateFile> load_state(const project::ProjectPaths& paths) {
-  auto state = pipeline::load_pipeline_state(paths);
-  if (state) return state;
-  return fail(state.error().with_io_context(
-      "重试准备上下文：retry_preparation_operation=read_retry_state; path_role=project_state"));
+Result<pipeline::PipelineStateFile> load_state(const Uuid& project, const Path& folder) {
+  const project::ProjectPaths paths = project::build_project_paths(project, folder);
+  pipeline::PreparationLog log(paths);
+  return TRY(pipeline::read_project_documents(paths, log)).state;
 }
 
 // What the project has settled holds for all its runs.
 Result<> take_over_project(TaskRecord& task) {
-  const auto paths = project::build_project_paths(*task.project_id, *task.project_path);
-  const auto state = TRY(load_state(paths));
-  TRY(project::read_verified_metadata(paths.root, paths.id));
+  // The catalog knows where a project lies that has been moved.
+  if (!platform::path_exists(*task.project_path))
+    if (const auto entry = project::find_index_entry(*task.project_id))
+      task.project_path = entry->path;
+  const auto state = TRY(load_state(*task.project_id, *task.project_path));
   task.quality = state.preset;
   task.ordinary_image_preparation_version = state.ordinary_image_preparation_version;
   task.camera_grouping_policy_version = state.camera_grouping_policy_version;
@@ -66,9 +67,7 @@ Result<> take_over_project(TaskRecord& task) {
 // Tells what is wrong with a project that nobody has a task for.
 ServiceResult<> look_up_project(const Uuid& id) {
   const auto found = [&]() -> Result<> {
-    const auto entry = TRY(project::find_index_entry(id));
-    TRY(project::read_verified_metadata(entry.path, id));
-    TRY(load_state(project::build_project_paths(id, entry.path)));
+    TRY(load_state(id, TRY(project::find_index_entry(id)).path));
     return {};
   }();
   if (found || found.error().detail() == "项目索引中不存在该项目") return {};

@@ -431,6 +431,7 @@ TEST_F(Tasks, SurviveTheirProgram) {
     }
     const std::vector<std::string> names = *platform::list_folder(logs);
     for (const std::string& name : names) {
+      if (!name.starts_with("activity-")) continue;
       const std::string text = *platform::read_file(logs / name);
       const std::string whole = text.substr(0, text.rfind('\n') + 1);
       for (std::string_view line : lines(whole)) EXPECT_TRUE(json::read<json::Value>(line)) << line;

@@ -22,7 +22,9 @@ ENUM_NAMES(PreparationStep, "read_retry_project", "read_retry_state", "write_ret
 
 class PreparationLog {
  public:
-  explicit PreparationLog(const Run& run);
+  explicit PreparationLog(const Run& run) : PreparationLog(run.paths, run.context.events) {}
+  // Before there is a run. The observer hears where the log begins.
+  explicit PreparationLog(const project::ProjectPaths& paths, process::ProcessObserver events = {});
 
   // Does the work and tells how it went. `role` says what kind of file it is about, `cache` which
   // folder below work/.
@@ -32,9 +34,18 @@ class PreparationLog {
   void write(std::string_view text);
 
  private:
-  const Run& run_;
+  const Path project_, folder_;
+  const process::ProcessObserver events_;
   const std::string id_;  // in every line of this preparation
   bool announced_ = false;
 };
+
+// What a project that is about to be worked in says of itself. Both are read as steps.
+struct ProjectDocuments {
+  project::ProjectMetadata project;
+  PipelineStateFile state;
+};
+Result<ProjectDocuments> read_project_documents(const project::ProjectPaths& paths,
+                                                PreparationLog& log);
 
 }  // namespace torvane::pipeline

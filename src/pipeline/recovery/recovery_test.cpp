@@ -3,6 +3,7 @@
 #include "pipeline/recovery/retry_archive.h"
 #include "pipeline/recovery/working_database.h"
 #include "pipeline/state/run_documents.h"
+#include "project/project_documents.h"
 #include "reconstruction/colmap/database_fingerprint.h"
 #include "reconstruction/colmap/test_database.h"
 
@@ -48,6 +49,13 @@ TEST_F(Recovery, ArchivesFoldersOneByOne) {
               ElementsAre("brush", "frames"));
   EXPECT_THAT(log_text(), HasSubstr("status=completed operation=archive_retry_cache "
                                     "path_role=cache_entry cache=brush error_kind=none"));
+  EXPECT_THAT(
+      log_text(),
+      HasSubstr(
+          R"(cache=masks archiveIo={"operation":"inspect_retry_cache","pathRole":"cache_entry",)"
+          R"("outcome":"not_found","attempt":1,"elapsedMs":)"));
+  EXPECT_THAT(log_text(), HasSubstr(R"("waitMs":null,"errorKind":"NotFound","osError":2,)"
+                                    R"("source":null,"destination":null})"));
 
   run.state.retry_cache_pending = {"brush", "../logs"};
   EXPECT_EQ(archive_retry_caches(run, log).error().detail(), "Invalid retry cache entry");
@@ -56,13 +64,18 @@ TEST_F(Recovery, ArchivesFoldersOneByOne) {
 
 TEST_F(Recovery, WaitsAWhileForFoldersInUse) {
   int calls = 0;
+  std::vector<uint64_t> waits;
   const auto busy_for = [&](int times, int error) {
     calls = 0;
-    return move_to_archive("a", "b", {}, [&calls, times, error](const Path&, const Path&) {
-      return ++calls > times ? Result<>() : fail(Error::io(error));
-    });
+    waits.clear();
+    return move_to_archive(
+        "a", "b", {}, [&](const RetryArchiveIo& io) { waits.push_back(io.wait_ms.value_or(0)); },
+        [&calls, times, error](const Path&, const Path&) {
+          return ++calls > times ? Result<>() : fail(Error::io(error));
+        });
   };
   EXPECT_TRUE(busy_for(3, EBUSY));
+  EXPECT_THAT(waits, ElementsAre(0, 0, 0, 50, 0, 150, 0, 350, 0)) << "two looks come first";
   EXPECT_FALSE(busy_for(4, EBUSY));
   EXPECT_EQ(calls, 4);
   EXPECT_FALSE(busy_for(1, EACCES));
@@ -70,12 +83,35 @@ TEST_F(Recovery, WaitsAWhileForFoldersInUse) {
 }
 
 TEST_F(Recovery, FailuresNameTheStep) {
-  const auto failed = log.step(PreparationStep::kReadRetryState, "project_state", "",
-                               [] { return fail(Error::io(ENOENT)); });
-  EXPECT_THAT(failed.error().text(),
-              HasSubstr("重试准备上下文：retry_preparation_operation=read_retry_state; "
-                        "path_role=project_state"));
-  EXPECT_THAT(log_text(), HasSubstr("error_kind=NotFound os_error=2 io_substep=none"));
+  const auto reading = [&] {
+    const auto documents = read_project_documents(run.paths, log);
+    return documents ? "" : documents.error().text();
+  };
+  EXPECT_THAT(reading(),
+              HasSubstr("重试准备上下文：retry_preparation_operation=read_retry_project; "
+                        "path_role=project_metadata"));
+  ASSERT_TRUE(project::save_project_metadata(run.paths, run.project));
+  const std::string state =
+      "重试准备上下文：retry_preparation_operation=read_retry_state; path_role=project_state";
+  EXPECT_THAT(reading(), HasSubstr(state));
+  EXPECT_THAT(log_text(), HasSubstr("status=failed operation=read_retry_state "
+                                    "path_role=project_state cache=none error_kind=NotFound "
+                                    "os_error=2 io_substep=none"));
+  ASSERT_TRUE(platform::write_new_file(run.paths.state_file, "{\"stage\""));
+  EXPECT_THAT(reading(), HasSubstr(state)) << "it is there, but damaged";
+}
+
+TEST_F(Recovery, LogsIntoNobodyElsesFile) {
+  ASSERT_TRUE(platform::remove_tree(run.paths.logs_dir));
+  log.write("a");
+  EXPECT_THAT(log_text(), HasSubstr(" a\n")) << "the folder is made again";
+  const Path file = run.paths.logs_dir / "retry-preparation.log",
+             other = temporary.path() / "letter";
+  ASSERT_TRUE(platform::remove_file(file));
+  ASSERT_TRUE(platform::write_new_file(other, ""));
+  std::filesystem::create_symlink(other, file);
+  log.write("b");
+  EXPECT_EQ(platform::read_file(other), "");
 }
 
 TEST_F(Recovery, SettlesTheDatabaseOfAKilledEngine) {
