@@ -7,10 +7,18 @@
 #include "presets/quality_settings.h"
 
 namespace torvane::presets {
+namespace {
+
+// So many threads of a processor are as fast as the machine that the costs below are of. Measured
+// with COLMAP 4.2 and the engine kit's trainer.
+constexpr double kForPictures = 40, kForReconstruction = 4, kForTraining = 8;
+
+}  // namespace
 
 uint64_t estimate_generation_millis(uint64_t frames, Quality tier, ProjectInputType input,
                                     uint32_t image_width,
-                                    const std::optional<ResolvedBrushTrainingPreset>& preset) {
+                                    const std::optional<ResolvedBrushTrainingPreset>& preset,
+                                    std::optional<double> processor_threads) {
   const double n = std::max<uint64_t>(frames, 1);
   // The pixels of an image reduced to this longer edge, in units of one of 1920.
   const auto area = [&](uint32_t edge) {
@@ -27,7 +35,11 @@ uint64_t estimate_generation_millis(uint64_t frames, Quality tier, ProjectInputT
   const double matching = n * 100 * settings.automatic.sfm_max_features / 8192;
   const double reconstruction = n * 400 * (1 + n / 1000);
   const double steps = training.total_steps * (10 + 20 * area(training.max_resolution));
-  const double sum = taking_frames + features + matching + reconstruction + steps;
+  const auto slower = [&](double threads) {
+    return processor_threads ? std::max(threads / *processor_threads, 1.0) : 1;
+  };
+  const double sum = taking_frames + slower(kForPictures) * (features + matching) +
+                     slower(kForReconstruction) * reconstruction + slower(kForTraining) * steps;
   return to_count(20000 + std::max(1000.0, std::round(sum)));
 }
 

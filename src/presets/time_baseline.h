@@ -6,9 +6,11 @@
 
 namespace torvane::presets {
 
-// Without a preset that of the tier with automatic optimisation off is taken.
+// Without a preset that of the tier with automatic optimisation off is taken. On a machine without
+// a graphics card so many threads of the processor do all the work.
 uint64_t estimate_generation_millis(uint64_t frames, Quality tier, ProjectInputType input,
                                     uint32_t image_width,
-                                    const std::optional<ResolvedBrushTrainingPreset>& preset);
+                                    const std::optional<ResolvedBrushTrainingPreset>& preset,
+                                    std::optional<double> processor_threads = {});
 
 }  // namespace torvane::presets

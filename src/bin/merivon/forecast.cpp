@@ -3,12 +3,18 @@
 #include "bin/merivon/generation_view.h"
 #include "media/video/video_frames.h"
 #include "pipeline/state/time_estimate.h"
+#include "platform/processors.h"
 
 namespace torvane::merivon {
 namespace {
 
-pipeline::PlannedRun planned_run(const Captures& captures, std::optional<uint64_t> memory_mib) {
+// So the trainer for the processor describes it.
+bool is_processor(const process::TrainerGpuDevice& card) { return card.driver == "cpu"; }
+
+pipeline::PlannedRun planned_run(const Captures& captures, const process::TrainerGpuDevice& card) {
   pipeline::PlannedRun run{.quality = captures.quality};
+  const std::optional<uint64_t> memory_mib = card.total_memory_mb;
+  if (is_processor(card)) run.processor_threads = platform::free_threads();
   for (const pipeline::MaterialAnalysis& capture : captures.analyses) {
     const auto& images = capture.image_sequence;
     run.total_frames += images ? images->image_count : capture.video->total_frames;
@@ -29,23 +35,21 @@ pipeline::PlannedRun planned_run(const Captures& captures, std::optional<uint64_
 
 }  // namespace
 
-std::string forecast(const Captures& captures, const process::TrainerGpuDevice& card) {
+Forecast forecast(const Captures& captures, const process::TrainerGpuDevice& card) {
   // Without a history of this machine the estimate is a general one.
-  const auto history =
-      pipeline::collect_runtime_history().value_or(std::vector<pipeline::FinishedRun>());
+  auto history = pipeline::collect_runtime_history().value_or(std::vector<pipeline::FinishedRun>());
+  std::erase_if(history, [&](const auto& run) { return run.device != card.name; });
   const pipeline::RuntimeEstimate estimate =
-      pipeline::estimate_generation_time(planned_run(captures, card.total_memory_mb), history);
+      pipeline::estimate_generation_time(planned_run(captures, card), history);
   const std::string time =
       fmt::format("about {} ({} to {})", shown_duration(estimate.estimated_ms),
                   shown_duration(estimate.lower_bound_ms), shown_duration(estimate.upper_bound_ms));
-  // So the trainer for the processor describes it.
-  if (card.driver != "cpu") return fmt::format("This takes {}, on {}.", time, card.name);
-  const std::string processor = "There is no graphics card, so the processor trains";
-  if (estimate.sample_count > 0) return fmt::format("{}: this takes {}.", processor, time);
-  return fmt::format(
-      "{}. With a card this would take {}; expect several times as long. The next estimate goes by "
-      "how long it really took.",
-      processor, time);
+  if (!is_processor(card))
+    return {estimate.estimated_ms, fmt::format("This takes {}, on {}.", time, card.name)};
+  return {estimate.estimated_ms,
+          fmt::format("There is no graphics card, so the processor trains: this takes {} if it has "
+                      "as much other work as now.",
+                      time)};
 }
 
 }  // namespace torvane::merivon

@@ -5,6 +5,11 @@
 
 namespace torvane::merivon {
 
-std::string forecast(const Captures& captures, const process::TrainerGpuDevice& card);
+struct Forecast {
+  uint64_t milliseconds = 0;
+  std::string sentence;
+};
+
+Forecast forecast(const Captures& captures, const process::TrainerGpuDevice& card);
 
 }  // namespace torvane::merivon

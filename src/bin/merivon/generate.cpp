@@ -72,7 +72,7 @@ Result<tasks::TaskRequest> task_request(const Captures& captures, const GpuSelec
 }
 
 // The task as it has ended, or as it was when the user interrupted it.
-Result<TaskRecord> run_task(const tasks::TaskRequest& request, std::string_view forecast,
+Result<TaskRecord> run_task(const tasks::TaskRequest& request, const Forecast& forecast,
                             const Console& console) {
   const Path folder = request.projects_root / ".cli-task-records";
   const std::string place = "path=" + shown(folder);
@@ -81,8 +81,8 @@ Result<TaskRecord> run_task(const tasks::TaskRequest& request, std::string_view 
   const TaskRecord created = TRY_CONTEXT(for_console(tasks.create(request)), place);
   TRY_CONTEXT(for_console(tasks.start(created.task_id)), place);
 
-  console.progress.say(forecast);
-  GenerationView view(console.progress);
+  console.progress.say(forecast.sentence);
+  GenerationView view(console.progress, forecast.milliseconds);
   for (;;) {
     TaskRecord task = TRY(for_console(tasks.find(created.task_id)));
     view.show(task);
@@ -139,7 +139,7 @@ Result<Output> generate(const Generate& request, const Console& console) {
   const Path projects_root =
       TRY(platform::absolute_path(request.projects_root.value_or(settings.projects_root)));
   const auto task = TRY(task_request(captures, selection, projects_root));
-  const std::string time = forecast(captures, *engines::find_selected_gpu(selection, gpu.cards));
+  const Forecast time = forecast(captures, *engines::find_selected_gpu(selection, gpu.cards));
   return outcome(TRY(run_task(task, time, console)), console);
 }
 

@@ -36,25 +36,29 @@ std::string_view shown_stage(PipelineStage stage) {
   return "";
 }
 
-// The trainer knows better than the run as a whole, of which it is the longest part.
-std::optional<double> remaining_seconds(const tasks::TaskRecord& task) {
+// The trainer knows it best. Before it begins, how fast the run has been says little about its
+// longest part.
+std::optional<double> remaining_seconds(const tasks::TaskRecord& task, uint64_t expected_ms) {
+  if (task.stage > PipelineStage::kTrainingSplats) return task.eta_seconds;
   if (task.stage == PipelineStage::kTrainingSplats && task.runtime && task.runtime->training &&
       task.runtime->training->remaining_seconds)
     return task.runtime->training->remaining_seconds;
+  if (expected_ms > task.elapsed_ms)
+    return static_cast<double>(expected_ms - task.elapsed_ms) / 1000;
   return task.eta_seconds;
 }
 
-std::string living_line(const tasks::TaskRecord& task) {
+}  // namespace
+
+std::string GenerationView::living_line(const tasks::TaskRecord& task) const {
   std::string line = fmt::format("{:3.0f}%  {}", task.progress.value_or(0),
                                  shown_stage(task.stage.value_or(PipelineStage::kCreated)));
   if (task.current && task.unit)
     line += ", " + shown_count(*task.current, task.total.value_or(0), *task.unit);
-  if (const auto seconds = remaining_seconds(task))
+  if (const auto seconds = remaining_seconds(task, expected_ms_))
     line += fmt::format(", {} left", shown_duration(static_cast<uint64_t>(*seconds * 1000)));
   return line;
 }
-
-}  // namespace
 
 void GenerationView::show(const tasks::TaskRecord& task) {
   for (const PipelineEvent& event : task.recent_events)

@@ -43,7 +43,9 @@ Result<std::vector<FinishedRun>> collect_runtime_history() {
                     .duration_ms = *metadata->duration_ms,
                     .working_width = working_width(*state),
                     .profile = trainer_profile(*state),
-                    .calibration_key = state->resolution_policy_version});
+                    .calibration_key = state->resolution_policy_version,
+                    .device = state->resolved_hardware ? state->resolved_hardware->device_name
+                                                       : std::string()});
   }
   return runs;
 }

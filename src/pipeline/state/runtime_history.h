@@ -14,6 +14,7 @@ struct FinishedRun {
   uint32_t working_width = 0;
   std::optional<BrushTrainingProfile> profile;
   std::optional<uint32_t> calibration_key;  // only runs under the same planner compare
+  std::string device;                       // that trained
 };
 
 // Without imports and reshoots: they reuse work. Projects that can't be read are passed over.

@@ -28,19 +28,20 @@ Runs filtered(const Runs& runs, const auto& test) {
 }
 
 // How much longer than the baseline it took.
-double slowness(const FinishedRun& run) {
+double slowness(const FinishedRun& run, std::optional<double> processor_threads) {
   std::optional<presets::ResolvedBrushTrainingPreset> preset;
   if (run.profile) preset = presets::brush_profile_preset(*run.profile, {}, {});
-  const uint64_t baseline = presets::estimate_generation_millis(
-      run.frame_count, run.quality, input_type(run.from_images), run.working_width, preset);
+  const uint64_t baseline =
+      presets::estimate_generation_millis(run.frame_count, run.quality, input_type(run.from_images),
+                                          run.working_width, preset, processor_threads);
   return std::clamp(static_cast<double>(run.duration_ms) / std::max<uint64_t>(baseline, 1), 0.15,
                     5.0);
 }
 
-double median_slowness(const Runs& runs) {
+double median_slowness(const Runs& runs, std::optional<double> processor_threads) {
   if (runs.empty()) return 1;
   std::vector<double> values;
-  for (const FinishedRun& run : runs) values.push_back(slowness(run));
+  for (const FinishedRun& run : runs) values.push_back(slowness(run, processor_threads));
   std::ranges::sort(values);
   return (values[(values.size() - 1) / 2] + values[values.size() / 2]) / 2;
 }
@@ -91,10 +92,11 @@ std::string basis(const PlannedRun& run, const Samples& samples) {
 
 RuntimeEstimate estimate_generation_time(const PlannedRun& run, const Runs& history) {
   const Samples samples = choose_samples(run, history);
-  const uint64_t baseline = presets::estimate_generation_millis(
-      run.frame_count, run.quality, input_type(run.from_images), run.working_width, run.preset);
-  const double estimate =
-      std::max(std::round(static_cast<double>(baseline) * median_slowness(samples.runs)), 1000.0);
+  const uint64_t baseline =
+      presets::estimate_generation_millis(run.frame_count, run.quality, input_type(run.from_images),
+                                          run.working_width, run.preset, run.processor_threads);
+  const double slowness = median_slowness(samples.runs, run.processor_threads);
+  const double estimate = std::max(std::round(static_cast<double>(baseline) * slowness), 1000.0);
 
   using enum EstimateConfidence;
   constexpr struct {

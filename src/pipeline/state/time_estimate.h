@@ -15,6 +15,8 @@ struct PlannedRun {
   uint32_t working_width = 0;
   std::optional<presets::ResolvedBrushTrainingPreset> preset;
   std::optional<uint32_t> calibration_key;
+  // Where the processor trains; the history must be of such runs, too.
+  std::optional<double> processor_threads;
 };
 
 enum class EstimateConfidence { kLow, kMedium, kHigh };
