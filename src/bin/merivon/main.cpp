@@ -1,6 +1,7 @@
 // The console program: one command, its result on standard output, everything else on standard
 // error. Exit status 0: done; 1: the command failed; 2: it was called wrongly.
 #include <cerrno>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 
@@ -15,11 +16,15 @@ namespace {
 
 torvane::Result<> run(const torvane::merivon::Cli& cli, const torvane::CancelToken& interrupted) {
   const auto output = TRY(torvane::merivon::run_console_command(cli, interrupted));
-  // On a full disk, for one, the result can't be written.
-  if (std::puts(output.document.c_str()) == EOF || std::fflush(stdout) != 0)
-    return torvane::fail(torvane::Error::io(errno));
+  const bool written = std::puts(output.document.c_str()) != EOF && std::fflush(stdout) == 0;
+  const int error = errno;
   if (!output.remark.empty()) std::fprintf(stderr, "%s\n", output.remark.c_str());
-  return {};
+  if (written) return {};
+  if (error == EPIPE) {  // "merivon ... | head" has seen enough
+    std::signal(SIGPIPE, SIG_DFL);
+    std::raise(SIGPIPE);
+  }
+  return torvane::fail(torvane::Error::io(error));  // on a full disk, for one
 }
 
 int report(const std::string& failure) {
@@ -32,6 +37,8 @@ int report(const std::string& failure) {
 int main(int count, char** arguments) {
   using namespace torvane;
   platform::keep_standard_streams();
+  // Work of hours doesn't end because nobody reads the progress any more.
+  std::signal(SIGPIPE, SIG_IGN);
   const CancelToken interrupted;
   platform::cancel_on_interrupt(interrupted);
   const char* filter = std::getenv("MERIVON_LOG");
