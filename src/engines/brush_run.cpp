@@ -77,6 +77,7 @@ class Watch {
     if (step > last_step_) {
       const uint64_t total = training_.preset.total_steps;
       run_.report({.fraction = std::min(1.0F, static_cast<float>(step) / static_cast<float>(total)),
+                   .message = last_step_ == 0 ? "Splat 训练" : "",
                    .current = step,
                    .total = total,
                    .unit = "steps"});

@@ -11,7 +11,7 @@ namespace {
 
 // So many threads of a processor are as fast as the machine that the costs below are of. Measured
 // with COLMAP 4.2 and the engine kit's trainer.
-constexpr double kForPictures = 40, kForReconstruction = 4, kForTraining = 8;
+constexpr double kForPictures = 40, kForReconstruction = 4, kForTraining = 12;
 
 }  // namespace
 

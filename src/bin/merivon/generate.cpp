@@ -42,8 +42,11 @@ Result<std::string> inspection(const Captures& captures, const Gpu& gpu) {
 
 template <class T>
 Result<T> for_console(ServiceResult<T> result) {
-  if (!result) return fail(result.error().text());
-  return *std::move(result);
+  if (result) return *std::move(result);
+  const Error error = Error::message(result.error().text());
+  if (result.error().code != "TASK_BUSY") return fail(error);
+  return fail(
+      error.with_context("Another generation is running. This one can begin when that has ended."));
 }
 
 // One console program at a time uses the tasks in this folder.
@@ -98,13 +101,22 @@ Error failure_of(const TaskRecord& task, const Console& console) {
   return Error::message(fmt::format("Task {}", name_of(task.status)));
 }
 
+// Engines that lack space say so in many ways, or not at all.
+std::string free_space(const Path& project) {
+  constexpr uint64_t kLittle = 100'000'000;
+  std::error_code error;
+  const uint64_t bytes = std::filesystem::space(project, error).available;
+  if (error || bytes >= kLittle) return "";
+  return fmt::format("The disk is nearly full: {} MB are free there.\n", bytes / 1'000'000);
+}
+
 Result<Output> outcome(const TaskRecord& task, const Console& console) {
   if (task.status != TaskStatus::kCompleted) {
     const Error failure = failure_of(task, console);
     if (!task.project_path) return fail(failure);
     return fail(failure.with_context(
-        fmt::format("What is finished stays in {}, and the library can continue from there.",
-                    shown(*task.project_path))));
+        fmt::format("{}What is finished stays in {}, and the library can continue from there.",
+                    free_space(*task.project_path), shown(*task.project_path))));
   }
   const json::Value document = task.result.value_or(nullptr);
   const auto result = TRY(json::from_value<pipeline::PipelineResult>(document));

@@ -54,6 +54,7 @@ TEST_F(Generate, RefusalsNameTheOptionThatAnswersThem) {
   make_photos("enough", 30);
   make_photos("many", 101);
   ASSERT_TRUE(platform::create_folders(folder / "colmap/0"));
+  ASSERT_TRUE(platform::create_folders(folder / "empty"));
   for (const char* file :
        {"notes.txt", "colmap/0/cameras.bin", "colmap/0/images.bin", "colmap/0/points3D.bin"})
     ASSERT_TRUE(platform::write_new_file(folder / file, ""));
@@ -70,6 +71,7 @@ TEST_F(Generate, RefusalsNameTheOptionThatAnswersThem) {
       {{"--colmap-model", "a", "--images", "b"}, no_colmap},
       {{"colmap/0"}, no_colmap},
       {{"enough", "enough"}, "素材存在重复输入"},
+      {{"enough", "empty"}, "2张图片。\npath=" + (folder / "empty").native() + "\n"},
       {{"enough", "--frame-sampling-fps", "0.01"}, "Invalid generation policy"},
       {{"enough", "--gpu", "x"}, "外部进程执行失败：GPU_SELECTION_UNAVAILABLE\n"},
       {{"few"}, "--accept-small-image-warning"},
@@ -165,7 +167,8 @@ TEST_F(Generate, OneAtATimeInAFolder) {
   ASSERT_TRUE(other);
   EXPECT_THAT(generate({"photos"}).errors,
               HasSubstr("外部进程执行失败：TASK_BUSY: CLI task records are already in use: lock "
-                        "acquisition failed because the operation would block\n"));
+                        "acquisition failed because the operation would block\nAnother generation "
+                        "is running."));
   EXPECT_EQ(platform::list_folder(folder / "projects")->size(), 1u);
   inspected({"photos"});
 }
