@@ -202,6 +202,21 @@ TEST_F(Generate, SaysWhereItsWorkIsWhenInterrupted) {
   EXPECT_EQ(project::read_verified_metadata(project, id)->status, ProjectSummaryStatus::kCancelled);
 }
 
+TEST_F(Generate, GoesOnWhenNobodyReadsItsProgress) {
+  make_photos("photos", 30);
+  const Path last_step = folder / "extracted";
+  colmap(kBanner, kOptions,
+         fmt::format("[ \"$1 $2\" = 'feature_extractor -h' ] || [ $1 != feature_extractor ] || "
+                     "touch {}\n{}",
+                     last_step.native(), kCaspar));
+  process::RunContext run;
+  const std::string command = fmt::format(
+      "'{}' generate photos --engine-dir . --projects-root projects 2>&1 | head -n 1", MERIVON);
+  ASSERT_TRUE(process::run_engine_process(
+      {.executable = "/bin/sh", .arguments = {"-c", command}, .working_directory = folder}, run));
+  EXPECT_TRUE(platform::path_exists(last_step));
+}
+
 TEST(GenerateForReal, PhotosBecomeAModel) {
   const platform::TemporaryFolder temporary;
   const Path& folder = temporary.path();

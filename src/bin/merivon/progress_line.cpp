@@ -10,6 +10,16 @@ namespace torvane::merivon {
 
 using namespace std::chrono_literals;
 
+namespace {
+
+// Whoever read along may have gone; that is no reason to end, as fmt::print() would.
+void write(const std::string& text) {
+  std::fputs(text.c_str(), stderr);
+  std::fflush(stderr);
+}
+
+}  // namespace
+
 ProgressLine::ProgressLine() : visible_(platform::errors_go_to_terminal()) {}
 
 ProgressLine::~ProgressLine() { wipe(); }
@@ -25,13 +35,12 @@ void ProgressLine::show(std::string_view text) {
   shown_ = true;
   // Cut at the terminal's edge: a line that has wrapped can't be written over. The cursor waits at
   // its start, for whoever else writes.
-  fmt::print(stderr, "\r\x1b[K\x1b[?7l{}\x1b[?7h\r", text);
-  std::fflush(stderr);
+  write(fmt::format("\r\x1b[K\x1b[?7l{}\x1b[?7h\r", text));
 }
 
 void ProgressLine::say(std::string_view text) {
   wipe();
-  fmt::print(stderr, "{}\n", text);
+  write(fmt::format("{}\n", text));
 }
 
 void ProgressLine::wipe() {
