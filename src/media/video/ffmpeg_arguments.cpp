@@ -13,8 +13,10 @@ Arguments operator+(Arguments a, const Arguments& b) {
   return a;
 }
 
+// Where a video changes its size, ffmpeg would begin the filters anew and count from 0 again.
 Arguments head(const Path& video) {
-  return {"-hide_banner", "-nostdin", "-nostats", "-y", "-i", video.native()};
+  return {"-hide_banner",   "-nostdin", "-nostats", "-y",
+          "-reinit_filter", "0",        "-i",       video.native()};
 }
 
 // ffmpeg writes numbers for % in a file's whole path.

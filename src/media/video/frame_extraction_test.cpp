@@ -101,15 +101,17 @@ TEST(FrameMap, OnlyAnExactExtractionIsValid) {
 TEST(FfmpegArguments, AreInTheirOrder) {
   const ExtractionFiles files{"/a%b", "/m", "/s", "/f.stats", "/m.stats"};
   EXPECT_EQ(join(build_exact_extraction_args("/v.mp4", files, false), " "),
-            "-hide_banner -nostdin -nostats -y -i /v.mp4 -map 0:v:0 -/filter:v /s -fps_mode "
+            "-hide_banner -nostdin -nostats -y -reinit_filter 0 -i /v.mp4 -map 0:v:0 -/filter:v /s "
+            "-fps_mode "
             "passthrough "
             "-stats_enc_pre /f.stats -stats_enc_pre_fmt {n}\t{ni}\t{ptsi}\t{tbi} -q:v 2 "
             "-start_number 1 /a%%b/frame_%06d.jpg -progress pipe:1");
-  EXPECT_EQ(join(build_ffmpeg_extract_args("/v.mp4", files, 0.5, false, {}), " "),
-            "-hide_banner -nostdin -nostats -y -i /v.mp4 -map 0:v:0 -vf fps=0.50000000,"
-            "scale='min(1920,iw)':'min(1920,ih)':force_original_aspect_ratio=decrease -q:v 2 "
-            "-start_number 1 /a%%b/frame_%06d.jpg -progress pipe:1");
-  EXPECT_EQ(build_ffmpeg_extract_args("/v.mp4", files, 2, true, PictureSize{16, 9}).size(), 28u);
+  EXPECT_EQ(
+      join(build_ffmpeg_extract_args("/v.mp4", files, 0.5, false, {}), " "),
+      "-hide_banner -nostdin -nostats -y -reinit_filter 0 -i /v.mp4 -map 0:v:0 -vf fps=0.50000000,"
+      "scale='min(1920,iw)':'min(1920,ih)':force_original_aspect_ratio=decrease -q:v 2 "
+      "-start_number 1 /a%%b/frame_%06d.jpg -progress pipe:1");
+  EXPECT_EQ(build_ffmpeg_extract_args("/v.mp4", files, 2, true, PictureSize{16, 9}).size(), 30u);
 }
 
 // Real videos, made and read by the installed engines.
@@ -208,6 +210,22 @@ TEST_F(VideoFrames, StandUprightWhereThePhoneDid) {
   ASSERT_TRUE(extracted) << extracted.error().text();
   EXPECT_EQ(extracted->size, (PictureSize{48, 160}));
   EXPECT_EQ(number_on(work / "frames/frame_0000000007.jpg", "transpose=cclock,"), 7u);
+}
+
+TEST_F(VideoFrames, AreCountedOnWhereTheVideoChangesItsSize) {
+  const std::vector<std::string> form = {"-c:v", "libx264", "-pix_fmt", "yuv420p"};
+  const Path small = make_video("small.h264", form);
+  const Path large = make_video("large.h264", form, ",scale=320:96");
+  const Path video = folder / "both.h264";
+  ASSERT_TRUE(
+      platform::write_new_file(video, *platform::read_file(small) + *platform::read_file(large)));
+  FrameExtraction request = extraction(video);
+  request.size = PictureSize{160, 48};
+  const auto extracted = extract_frames(engines, request, plan_of({7, 130}), run);
+  ASSERT_TRUE(extracted) << extracted.error().text();
+  EXPECT_EQ(extracted->size, (PictureSize{160, 48}));
+  EXPECT_EQ(number_on(work / "frames/frame_0000000007.jpg"), 7u);
+  EXPECT_EQ(number_on(work / "frames/frame_0000000130.jpg"), 30u);
 }
 
 TEST_F(VideoFrames, ComeFromTheFirstTrack) {
