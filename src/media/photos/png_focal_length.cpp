@@ -18,14 +18,10 @@ Result<bool> speaks_by_xmp_alone(const Path& picture) {
   if (reader.format() != SegmentReader::Format::kPng) return false;
   uint64_t budget = 65'536;  // bytes of text
   bool has_header = false, has_packet = false, has_pixels = false;
-  for (int i = 0; i < kMaxHeaderSegments;) {
+  for (int i = 0; i < kMaxHeaderSegments; ++i) {
     const Segment chunk = TRY(reader.next());
     if (std::exchange(has_header, true) == (chunk.type == png_type("IHDR"))) return false;
-    if (chunk.type == png_type("IDAT")) {
-      has_pixels = true;
-      continue;  // a large picture has thousands
-    }
-    ++i;
+    if (chunk.type == png_type("IDAT")) has_pixels = true;
     if (chunk.type == png_type("eXIf")) return false;
     const bool is_text = chunk.type == png_type("tEXt") || chunk.type == png_type("zTXt") ||
                          chunk.type == png_type("iTXt");

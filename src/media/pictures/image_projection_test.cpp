@@ -122,6 +122,13 @@ TEST_F(ImageProjection, BelievesOnlyCompletePanoramas) {
       {"full, ended like a C string", jpeg(kSize, xmp_segment(xmp(full) + '\0')), true, false},
       {"PNG", png(kSize, xmp_chunk(xmp(full))), true, false},
       {"PNG, compressed", png(kSize, xmp_chunk(xmp(full), true)), true, false},
+      {"PNG, pixels in many chunks",
+       [&] {
+         std::string pixels;
+         for (int i = 0; i < kMaxHeaderSegments; ++i) pixels += chunk("IDAT", "");
+         return png(kSize, xmp_chunk(xmp(full)) + pixels);
+       }(),
+       true, false},
       {"PNG, too much when inflated",
        png(kSize, xmp_chunk(xmp(full) + std::string(70'000, ' '), true)), false, false},
       {"explicit plus", with(full_panorama(400, 200, "+0")), true, false},

@@ -40,9 +40,8 @@ Result<uint8_t> resolve_image_orientation(const ImageProjectionInfo& image) {
   SegmentReader reader = TRY(SegmentReader::open(image.path));
   if (reader.format() == SegmentReader::Format::kJpeg) return image.exif_orientation;
   std::optional<uint8_t> found;
-  for (int i = 0; i < kMaxHeaderSegments;) {
+  for (int i = 0; i < kMaxHeaderSegments; ++i) {
     const Segment chunk = TRY(reader.next());
-    if (chunk.type != png_type("IDAT")) ++i;  // a large picture's pixels are in many chunks
     if (chunk.last) return found.value_or(1);
     if (chunk.type != png_type("eXIf")) continue;
     const std::string block = TRY(reader.data(chunk));

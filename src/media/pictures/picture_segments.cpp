@@ -2,6 +2,8 @@
 
 #include <zlib.h>
 
+#include <utility>
+
 namespace torvane::media {
 namespace {
 
@@ -67,13 +69,15 @@ Result<Segment> SegmentReader::next_jpeg() {
 }
 
 Result<Segment> SegmentReader::next_png() {
-  const char* head = TRY(take(8));
-  const Segment segment{.type = big_endian_32(head + 4),
-                        .offset = position_,
-                        .size = big_endian_32(head),
-                        .last = big_endian_32(head + 4) == png_type("IEND")};
-  TRY(skip(segment.size + uint64_t{4}));
-  return segment;
+  while (true) {
+    const char* head = TRY(take(8));
+    const Segment segment{.type = big_endian_32(head + 4),
+                          .offset = position_,
+                          .size = big_endian_32(head),
+                          .last = big_endian_32(head + 4) == png_type("IEND")};
+    TRY(skip(segment.size + uint64_t{4}));
+    if (segment.type != png_type("IDAT") || !std::exchange(has_pixels_, true)) return segment;
+  }
 }
 
 Result<std::string> SegmentReader::data(const Segment& segment) const {

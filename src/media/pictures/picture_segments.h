@@ -44,7 +44,8 @@ class SegmentReader {
   Format format() const { return format_; }
   const platform::FileStatus& file_status() const { return status_; }
 
-  // Not to be called after the last segment. The data of the returned one lies inside the file.
+  // Not to be called after the last segment. The data of the returned one lies inside the file. Of
+  // a PNG's pixels, which can be in thousands of chunks, only the first one is returned.
   Result<Segment> next();
   Result<std::string> data(const Segment& segment) const;
   // A PNG chunk's data agrees with the checksum behind it.
@@ -69,6 +70,7 @@ class SegmentReader {
   platform::FileStatus status_;
   Format format_ = Format::kJpeg;
   uint64_t position_ = 0;
+  bool has_pixels_ = false;  // of a PNG
 
   // The part of the file that was read last.
   std::array<char, 4096> window_;
