@@ -17,6 +17,7 @@ import tempfile
 ROOT = pathlib.Path(__file__).resolve().parent.parent
 TRIAL = ROOT / "build/release/bin/generation_trial"
 QUICK = {'"totalSteps": 7000': '"totalSteps": 200', '"growthStopIter": 3500': '"growthStopIter": 100',
+         '"totalSteps": 10000': '"totalSteps": 200', '"growthStopIter": 5000': '"growthStopIter": 100',
          '"brushRefineEvery": 200': '"brushRefineEvery": 50',
          '"sfmMaxFeatures": 4096': '"sfmMaxFeatures": 1024',
          '"minimumFrames": 60': '"minimumFrames": 12'}

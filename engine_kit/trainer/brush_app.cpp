@@ -74,7 +74,7 @@ class Run {
     StoredModel first = TRY(first_model(*dataset));
     say("Trainer preparation started");
     const float size = scene_size(first.splats, views_);
-    Trainer trainer(options_, std::move(first), size);
+    Trainer trainer(options_, std::move(first), size, views_.size());
     say("Start training loop");
     TRY(train(trainer, *photos));
     say("Training loop completed");
@@ -121,7 +121,7 @@ class Run {
       const auto photo = TRY(photos.next());
       // Early steps look at photos of half the size: what they find is coarse anyway.
       const auto& [camera, picture] = trainer.progress() < kCoarseShare ? photo->half : photo->full;
-      const float loss = trainer.step(camera, picture);
+      const float loss = trainer.step(camera, picture, photo->index);
       const uint64_t step = trainer.steps();
       if (!std::isfinite(loss)) return fail("Non-finite training loss");
       if (step == 1) say("First training step started");

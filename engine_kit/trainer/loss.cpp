@@ -37,11 +37,11 @@ FOR_EACH_CPU void blur_down(const float* const* rows, Row to, int width) {
 }
 
 // The two pictures' values; where the photo has no weight the rendered one counts as right.
-FOR_EACH_CPU void load_row(ConstRow rendered, const uint8_t* __restrict photo,
+FOR_EACH_CPU void load_row(ConstRow rendered, float gain, const uint8_t* __restrict photo,
                            const uint8_t* __restrict weight, Row a, Row b, int width) {
   for (int x = 0; x < width; ++x) {
     b[x] = float(photo[x]) * (1.f / 255);
-    a[x] = rendered[x];
+    a[x] = gain * rendered[x];
   }
   if (!weight) return;
   for (int x = 0; x < width; ++x) a[x] = b[x] + (a[x] - b[x]) * (float(weight[x]) * (1.f / 255));
@@ -75,6 +75,12 @@ FOR_EACH_CPU float add_up(ConstRow values, int width) {
   return total;
 }
 
+FOR_EACH_CPU float add_products(ConstRow a, ConstRow b, int width) {
+  float total = 0;
+  for (int x = 0; x < width; ++x) total += a[x] * b[x];
+  return total;
+}
+
 FOR_EACH_CPU float add_difference(ConstRow a, ConstRow b, int width) {
   float total = 0;
   for (int x = 0; x < width; ++x) total += std::abs(a[x] - b[x]);
@@ -97,13 +103,14 @@ class Rows {
 
 struct Sums {
   double similarity = 0, difference = 0;
+  double product = 0, square = 0;  // of the two pictures, and of the rendered one
 };
 
 // Goes down a strip of one channel and keeps only the rows that the window still needs.
 class Strip {
  public:
-  Strip(const Image& rendered, const Picture& photo, int channel)
-      : rendered_(rendered), photo_(photo), channel_(channel), width_(photo.width) {
+  Strip(const Image& rendered, const Picture& photo, int channel, float gain)
+      : rendered_(rendered), photo_(photo), channel_(channel), gain_(gain), width_(photo.width) {
     products_.resize(5 * kWindow, width_);
     derivatives_.resize(3 * kWindow, width_);
     scratch_.resize(8, width_);
@@ -118,7 +125,7 @@ class Strip {
       const float value = blur_derivatives(y - kReach);
       if (y - kReach >= begin && y - kReach < end) sums.similarity += value;
       if (gradient && y - 2 * kReach >= begin) {
-        sums.difference += write_gradient(y - 2 * kReach, *gradient, count);
+        write_gradient(y - 2 * kReach, *gradient, count, sums);
       }
     }
     return sums;
@@ -128,7 +135,7 @@ class Strip {
   bool inside(int y) const { return y >= 0 && y < photo_.height; }
   static size_t slot(int y) { return size_t(y + 4 * kWindow) % kWindow; }
   void load(int y, float* a, float* b) {
-    load_row(rendered_.row(channel_, y), photo_.row(Picture::Plane(channel_), y),
+    load_row(rendered_.row(channel_, y), gain_, photo_.row(Picture::Plane(channel_), y),
              photo_.row(Picture::kWeight, y), a, b, width_);
   }
   // The blur over the rows around y of one kind of row.
@@ -177,18 +184,19 @@ class Strip {
     return add_up(similarity, width_);
   }
 
-  // The sum of the differences.
-  float write_gradient(int y, Image& gradient, float count) {
+  void write_gradient(int y, Image& gradient, float count, Sums& sums) {
     float *a = scratch_[0], *b = scratch_[1];
     load(y, a, b);
     for (size_t kind = 0; kind < 3; ++kind) blur_rows(derivatives_, kind, y, scratch_[3 + kind]);
     finish_row(a, b, scratch_[3], scratch_[4], scratch_[5], gradient.row(channel_, y), width_,
-               1 / count);
+               gain_ / count);
     if (const uint8_t* weight = photo_.row(Picture::kWeight, y)) {
       float* row = gradient.row(channel_, y);
       for (int x = 0; x < width_; ++x) row[x] *= float(weight[x]) * (1.f / 255);
     }
-    return add_difference(a, b, width_);
+    sums.difference += add_difference(a, b, width_);
+    sums.product += add_products(a, b, width_);
+    sums.square += add_products(a, a, width_);
   }
   FOR_EACH_CPU static void finish_row(ConstRow a, ConstRow b, ConstRow per_mean,
                                       ConstRow per_square, ConstRow per_product, Row to, int width,
@@ -202,24 +210,33 @@ class Strip {
 
   const Image& rendered_;
   const Picture& photo_;
-  int channel_, width_;
+  int channel_;
+  float gain_;
+  int width_;
   // Five kinds of products and three of derivatives, each with the rows of a window.
   Rows products_, derivatives_, scratch_;
 };
 
-// Means over all values of the picture; the difference only with the gradient.
-Sums compare_colors(const Image& rendered, const Picture& photo, Image* gradient) {
+// Means over all values of the picture; the difference, and better gains, only with the gradient.
+Sums compare_colors(const Image& rendered, const Picture& photo, Gains& gains, Image* gradient) {
   const size_t strips = size_t(photo.height + kStripRows - 1) / kStripRows;
   const float count = 3 * float(photo.width) * float(photo.height);
   std::vector<Sums> sums(3 * strips);
   in_parallel(sums.size(), [&](size_t i) {
     const int begin = int(i / 3) * kStripRows, end = std::min(begin + kStripRows, photo.height);
-    sums[i] = Strip(rendered, photo, int(i % 3)).measure(begin, end, gradient, count);
+    sums[i] = Strip(rendered, photo, int(i % 3), gains[i % 3]).measure(begin, end, gradient, count);
   });
   Sums total;
   for (const Sums& part : sums) {
     total.similarity += part.similarity / count;
     total.difference += part.difference / count;
+  }
+  if (!gradient) return total;
+  for (size_t c = 0; c < 3; ++c) {
+    double product = 1e-3 * count, square = product;  // a black picture tells nothing
+    for (size_t i = c; i < sums.size(); i += 3)
+      product += sums[i].product, square += sums[i].square;
+    gains[c] *= float(product / square);
   }
   return total;
 }
@@ -245,15 +262,18 @@ double compare_alpha(const Image& rendered, const Picture& photo, Image& gradien
 
 }  // namespace
 
-float compare(const Image& rendered, const Picture& photo, Image& gradient) {
+float compare(const Image& rendered, const Picture& photo, Gains& gains, Image& gradient) {
   gradient.resize(photo.width, photo.height);
   const double alpha = compare_alpha(rendered, photo, gradient);
-  const Sums colors = compare_colors(rendered, photo, &gradient);
+  const Sums colors = compare_colors(rendered, photo, gains, &gradient);
   return float((1 - kStructureShare) * colors.difference +
                kStructureShare * (1 - colors.similarity) + kAlphaShare * alpha);
 }
 
 Quality judge(const Image& rendered, const Picture& photo) {
+  Gains gains = {1, 1, 1};
+  Image ignored;
+  compare(rendered, photo, gains, ignored);
   double squares = 0, weights = 1e-9;
   for (int y = 0; y < photo.height; ++y) {
     const uint8_t* weight = photo.row(Picture::kWeight, y);
@@ -262,14 +282,14 @@ Quality judge(const Image& rendered, const Picture& photo) {
       const uint8_t* b = photo.row(Picture::Plane(c), y);
       for (int x = 0; x < photo.width; ++x) {
         const double w = weight ? weight[x] / 255.0 : 1;
-        const double difference = std::clamp(a[x], 0.f, 1.f) - b[x] / 255.0;
+        const double difference = std::clamp(gains[size_t(c)] * a[x], 0.f, 1.f) - b[x] / 255.0;
         squares += w * difference * difference;
         weights += w;
       }
     }
   }
   return {-10 * std::log10(std::max(squares / weights, 1e-10)),
-          compare_colors(rendered, photo, nullptr).similarity};
+          compare_colors(rendered, photo, gains, nullptr).similarity};
 }
 
 }  // namespace trainer

@@ -32,6 +32,7 @@ Result<Photos> Photos::open(std::vector<View> views, uint32_t max_edge, Alpha al
 Result<Photos::Loaded> Photos::read(size_t view) const {
   auto photo = std::make_shared<Photo>();
   const Camera camera = training_camera(views_[view], max_edge_);
+  photo->index = view;
   photo->full = {camera, TRY(read_picture(views_[view], camera, alpha_))};
   photo->half = photo->full;
   if (camera.width > 1 && camera.height > 1) {

@@ -10,6 +10,7 @@
 namespace trainer {
 
 struct Photo {
+  size_t index = 0;  // among the views
   struct Size {
     Camera camera;
     Picture picture;

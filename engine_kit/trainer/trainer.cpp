@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
-#include "trainer/loss.h"
-
 namespace trainer {
 namespace {
 
 constexpr float kMomentum = 0.9f, kSquareMomentum = 0.999f;
 constexpr float kFaint = 0.005f;
+// The way that a photo's exposure goes, each time, to the one that fits best.
+constexpr float kExposureRate = 0.5f;
 
 float logit(float opacity) { return std::log(opacity / (1 - opacity)); }
 
@@ -62,13 +62,14 @@ void shake(Splat& splat, float amount, uint64_t seed) {
 
 }  // namespace
 
-Trainer::Trainer(const Options& options, StoredModel first, float scene_size)
+Trainer::Trainer(const Options& options, StoredModel first, float scene_size, size_t photos)
     : options_(options),
       scene_size_(scene_size),
       first_degree_(first.degree),
       first_progress_(first.trained ? kCoarseShare : 0),
       random_(options.seed),
-      model_(std::move(first.splats)) {
+      model_(std::move(first.splats)),
+      exposures_(photos, Gains{1, 1, 1}) {
   first_moments_.resize(model_.size());
   second_moments_.resize(model_.size());
   pull_.resize(model_.size());
@@ -100,10 +101,22 @@ Splat Trainer::rates() const {
   return rates;
 }
 
-float Trainer::step(const Camera& camera, const Picture& photo) {
+void Trainer::learn_exposure(size_t photo, const Gains& best) {
+  for (size_t c = 0; c < best.size(); ++c) {
+    const float change = std::pow(best[c] / exposures_[photo][c], kExposureRate);
+    exposures_[photo][c] *= change;
+    // Were the mean free, the model could grow darker while all photos grow brighter.
+    const float share = std::pow(change, 1 / float(exposures_.size()));
+    for (Gains& gains : exposures_) gains[c] /= share;
+  }
+}
+
+float Trainer::step(const Camera& camera, const Picture& photo, size_t index) {
   const int degree = this->degree();
   const Image& picture = renderer_.render(model_, camera, degree);
-  const float loss = compare(picture, photo, gradient_);
+  Gains gains = exposures_[index];
+  const float loss = compare(picture, photo, gains, gradient_);
+  learn_exposure(index, gains);
 
   ++steps_;
   const Splat rates = this->rates();

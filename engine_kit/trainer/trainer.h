@@ -3,6 +3,7 @@
 
 #include <random>
 
+#include "trainer/loss.h"
 #include "trainer/options.h"
 #include "trainer/picture.h"
 #include "trainer/renderer.h"
@@ -17,10 +18,10 @@ constexpr uint64_t kBytesPerSplat = 1024;
 class Trainer {
  public:
   // `scene_size` is the length that the learning rate of positions is a part of.
-  Trainer(const Options& options, StoredModel first, float scene_size);
+  Trainer(const Options& options, StoredModel first, float scene_size, size_t photos);
 
-  // The loss before the step.
-  float step(const Camera& camera, const Picture& photo);
+  // The loss before the step. `index` tells which of the photos it is.
+  float step(const Camera& camera, const Picture& photo, size_t index);
   // Removes splats that nobody sees and divides those where detail is missing.
   void refine();
 
@@ -35,6 +36,7 @@ class Trainer {
   void remove_faint();
   void grow();
   void divide(size_t index);
+  void learn_exposure(size_t photo, const Gains& best);
 
   const Options& options_;
   const float scene_size_;
@@ -44,7 +46,8 @@ class Trainer {
   std::mt19937_64 random_;
   Model model_;
   Model first_moments_, second_moments_;
-  std::vector<float> pull_;  // the strongest since the last refinement
+  std::vector<Gains> exposures_;  // of the photos; their mean is 1
+  std::vector<float> pull_;       // the strongest since the last refinement
   Renderer renderer_;
   Image gradient_;
 };

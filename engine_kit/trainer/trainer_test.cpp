@@ -172,11 +172,14 @@ TEST(Loss, GradientIsTheSlopeOfTheLoss) {
     for (size_t i = 0; i < 37 * 61; ++i) photo.planes[plane].push_back(uint8_t(i * 13 % 256));
   }
   Image gradient, ignored;
-  compare(image, photo, gradient);
+  const auto loss = [&](Image& slopes) {
+    Gains gains = {0.8f, 1, 1.2f};
+    return compare(image, photo, gains, slopes);
+  };
+  loss(gradient);
   for (int plane = 0; plane < Image::kPlanes; ++plane) {
     for (const auto& [x, y] : {std::pair(0, 0), {17, 30}, {36, 48}, {20, 47}, {36, 60}}) {
-      const double measured =
-          slope(image.row(plane, y)[x], 0.01f, [&] { return compare(image, photo, ignored); });
+      const double measured = slope(image.row(plane, y)[x], 0.01f, [&] { return loss(ignored); });
       EXPECT_NEAR(gradient.row(plane, y)[x], measured, 2e-5) << plane << ": " << x << ", " << y;
     }
   }
@@ -293,6 +296,22 @@ TEST_F(TrainingTest, LearnsViewsThatItHasNotSeen) {
   at = again.text.find("PSNR ");
   ASSERT_NE(at, again.text.npos) << again.text;
   EXPECT_NEAR(std::stod(again.text.substr(at + 5)), psnr.back(), 0.5);
+}
+
+TEST_F(TrainingTest, EvensOutThePhotosExposures) {
+  for (int i = 0; i < kViews; ++i) {
+    const Path path = folder_ / "images" / fmt::format("{}.png", i);
+    Pixels pixels = *kit::read_pixels(path);
+    const int percent = i % 2 == 0 ? 60 : 100;
+    for (size_t p = 0; p < pixels.values.size(); ++p)
+      if (p % 4 != 3) pixels.values[p] = uint8_t(pixels.values[p] * percent / 100);
+    ASSERT_TRUE(kit::write_png(path, pixels));
+  }
+  const Output output =
+      run("--total-train-iters 400 --max-splats 100 --eval-split-every 4 --eval-every 400");
+  const size_t at = output.text.find("PSNR ");
+  ASSERT_NE(at, output.text.npos) << output.text;
+  EXPECT_GT(std::stod(output.text.substr(at + 5)), 25);
 }
 
 TEST_F(TrainingTest, SaysWhatIsWrongWithADataset) {
