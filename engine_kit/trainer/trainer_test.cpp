@@ -311,7 +311,7 @@ TEST_F(TrainingTest, EvensOutThePhotosExposures) {
       run("--total-train-iters 400 --max-splats 100 --eval-split-every 4 --eval-every 400");
   const size_t at = output.text.find("PSNR ");
   ASSERT_NE(at, output.text.npos) << output.text;
-  EXPECT_GT(std::stod(output.text.substr(at + 5)), 25);
+  EXPECT_GT(std::stod(output.text.substr(at + 5)), 42);  // 40 without it
 }
 
 TEST_F(TrainingTest, SaysWhatIsWrongWithADataset) {
