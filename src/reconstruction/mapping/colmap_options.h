@@ -86,6 +86,15 @@ inline const std::map<std::string_view, std::string_view> kColmapOptions = {
      "--Mapper.tri_complete_max_transitivity --Mapper.tri_re_max_angle_error "
      "--Mapper.tri_re_min_ratio --Mapper.tri_re_max_trials --Mapper.tri_min_angle "
      "--Mapper.tri_ignore_two_view_tracks"},
+    // Has those of the mapper, too.
+    {"pose_prior_mapper",
+     "--overwrite_priors_covariance --prior_position_std_x --prior_position_std_y "
+     "--prior_position_std_z --use_robust_loss_on_prior_position --prior_position_loss_scale"},
+    {"model_aligner",
+     "--log_level --input_path --output_path --database_path --ref_model_path --ref_images_path "
+     "--ref_is_gps --merge_image_and_ref_origins --transform_path --alignment_type "
+     "--min_common_images --alignment_max_error"},
+    {"model_transformer", "--log_level --input_path --output_path --transform_path --is_inverse"},
 };
 
 }  // namespace torvane::reconstruction

@@ -73,7 +73,9 @@ run=$(cat {}/run); echo $((run + 1)) > {}/run
   // COLMAP 4.2 has all options of this command line.
   static void expect_known_options(std::string_view line) {
     const std::vector<std::string_view> parts = words(line);
-    const auto known = words(kColmapOptions.at(parts.at(0)));
+    auto known = words(kColmapOptions.at(parts.at(0)));
+    if (parts[0] == "pose_prior_mapper")
+      std::ranges::copy(words(kColmapOptions.at("mapper")), std::back_inserter(known));
     for (std::string_view part : parts) {
       if (part.starts_with("--")) {
         EXPECT_THAT(known, testing::Contains(part));
