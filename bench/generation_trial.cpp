@@ -2,7 +2,8 @@
 // its model, or goes on with the project that is there. Says how much of the time the engines
 // worked, and how much memory the program itself took. KESTRANO_PIPELINE_CONFIG names the settings.
 //
-// bench/killed_generation.py kills it again and again.
+// bench/killed_generation.py kills it again and again, and bench/placed_models.py compares the
+// models of photos that know their positions with the scene.
 #include <fmt/format.h>
 #include <sys/resource.h>
 

@@ -78,4 +78,5 @@ def main():
         print("captures:", "unchanged" if digests(captures) == originals else "CHANGED")
 
 
-main()
+if __name__ == "__main__":
+    main()

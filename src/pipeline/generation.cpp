@@ -21,6 +21,7 @@ constexpr Stage kRoad[] = {
     {PipelineStage::kMatching, match_pictures, &State::matching_complete},
     {PipelineStage::kReconstructing, reconstruct, &State::reconstruction_complete},
     {PipelineStage::kValidatingReconstruction, accept_reconstruction},
+    {PipelineStage::kReconstructing, apply_gps},
     {PipelineStage::kTrainingSplats, prepare_training_dataset},
     {PipelineStage::kTrainingSplats, train},
 };

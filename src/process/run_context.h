@@ -21,6 +21,7 @@ struct StepProgress {
   std::optional<std::string> source;   // the input that is worked on from now on; empty for none
   std::optional<float> fraction;       // of the stage, 0 to 1
   std::string message;                 // for the user
+  bool warning = false;                // the run goes on, but not as the user may expect
   // What is counted, where something is: "frames", "images", "steps". The total is 0 when unknown.
   uint64_t current = 0;
   uint64_t total = 0;

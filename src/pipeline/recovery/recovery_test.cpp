@@ -2,6 +2,7 @@
 #include "pipeline/recovery/prepared_inputs.h"
 #include "pipeline/recovery/retry_archive.h"
 #include "pipeline/recovery/working_database.h"
+#include "pipeline/state/gps_manifest.h"
 #include "pipeline/state/run_documents.h"
 #include "project/project_documents.h"
 #include "reconstruction/colmap/database_fingerprint.h"
@@ -184,6 +185,31 @@ TEST_F(Recovery, CopiesDatabasesOnlyWithinTheProject) {
     EXPECT_THAT(backup_colmap_database(root, source, refused, cancel).error().text(),
                 HasSubstr(reason))
         << refused;
+}
+
+// Positions that were changed, or only half written, must not keep a project from going on.
+TEST_F(Recovery, ForgetsPositionsThatAreNotItsOwn) {
+  const Path file = gps_manifest_path(run.paths.work_dir);
+  const GpsManifest manifest;
+  run.state.gps = GpsCheckpoint{.fingerprint = gps_records_fingerprint({}).value(),
+                                .manifest_identity = gps_manifest_identity(manifest).value()};
+  const auto remembers = [&] {
+    run.state.database_recovery_pending = "";
+    EXPECT_TRUE(apply_pending_database_recovery(run, log));
+    return run.state.gps.has_value();
+  };
+  EXPECT_TRUE(remembers());
+  ASSERT_TRUE(platform::create_folders(file.parent_path()));
+  ASSERT_TRUE(platform::write_new_file(file, *json::pretty_text(manifest)));
+  EXPECT_TRUE(remembers());
+  run.state.gps->manifest_identity = "other";
+  EXPECT_FALSE(remembers());
+  EXPECT_THAT(log_text(), HasSubstr("GPS recovery manifest does not match saved input identity"));
+  ASSERT_TRUE(platform::remove_file(file));
+  std::filesystem::create_symlink("/etc/passwd", file);
+  run.state.gps.emplace();
+  EXPECT_FALSE(remembers());
+  EXPECT_THAT(log_text(), HasSubstr("GPS recovery manifest is not a regular file"));
 }
 
 TEST_F(Recovery, TakesOnlyPlansThatCanBeRepeated) {

@@ -4,7 +4,9 @@
 #include "pipeline/recovery/private_file.h"
 #include "pipeline/recovery/retry_archive.h"
 #include "pipeline/state/discarded_work.h"
+#include "pipeline/state/gps_manifest.h"
 #include "pipeline/state/run_documents.h"
+#include "project/document.h"
 #include "reconstruction/colmap/database.h"
 
 namespace torvane::pipeline {
@@ -26,6 +28,17 @@ Result<std::string_view> find_change(const Run& run) {
   if (run.state.matching_complete && differs("matching", settled->fingerprint.matches_fingerprint))
     return "sqlite_recovery_matching_changed";
   return "";
+}
+
+// The manifest on the disk is the one that the state tells of, or there is none.
+Result<> check_gps_recovery_manifest(const Run& run) {
+  const Path file = gps_manifest_path(run.paths.work_dir);
+  if (!run.state.gps || !platform::path_exists(file)) return {};
+  if (!check_private_file(run.paths.root, file))
+    return fail("GPS recovery manifest is not a regular file");
+  if (!TRY(belongs_to(TRY(project::load_json_document<GpsManifest>(file)), *run.state.gps)))
+    return fail("GPS recovery manifest does not match saved input identity");
+  return {};
 }
 
 }  // namespace
@@ -67,6 +80,12 @@ Result<DatabaseRecovery> recover_working_database(Run& run, PreparationLog& log)
 
 Result<> apply_pending_database_recovery(Run& run, PreparationLog& log) {
   if (!run.state.database_recovery_pending) return {};
+  // Where the photos were taken is found out again then: nothing is lost by it.
+  if (const auto checked = check_gps_recovery_manifest(run); !checked) {
+    log.write(fmt::format("operation=check_gps_manifest outcome=forgotten reason={}",
+                          checked.error().detail()));
+    run.state.gps.reset();
+  }
   // A run that is stopped from here on finds in its state what is left to do.
   TRY(log.step(PreparationStep::kWriteRetryReuseBarrier, "project_state", "",
                [&] { return save_pipeline_state(run.paths, run.state); }));

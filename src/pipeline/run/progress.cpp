@@ -160,6 +160,7 @@ void RunProgress::tell(EventKind kind, const StepProgress& step, Instant at) {
 
   PipelineEvent event = new_event(kind, at);
   event.message = step.message.empty() ? message_ : step.message;
+  if (step.warning) event.level = activity::EventLevel::kWarning;
   if (known) {
     // Preparing a training is the first part of its stage.
     event.stage_progress =

@@ -60,31 +60,6 @@ Result<bool> keep_two_view_tracks(Run& run) {
   return *run.state.actual_transparency;
 }
 
-Result<reconstruction::MapperCommand> mapper_command(Run& run) {
-  reconstruction::MapperCommand command{.database = run.database(),
-                                        .images = run.paths.colmap_frames_dir,
-                                        .output = mapper_output(run)};
-  const Path list = run.paths.colmap_dir / "mapper-images.txt";
-  std::string names;
-  for (const std::string& name : all_names(run)) names += name + "\n";
-  TRY(media::write_working_file(list, names));
-  command.keep_two_view_tracks = TRY(keep_two_view_tracks(run));
-  command.panorama = std::ranges::count(run.inputs().sources, VideoProjection::kEquirectangular,
-                                        &SourceCheckpoint::projection) > 0;
-  if (const auto base = frozen_model(run)) {
-    std::vector<std::string> cameras;
-    for (const auto& camera : TRY(reconstruction::read_colmap_cameras(*base)))
-      cameras.push_back(std::to_string(camera.camera_id));
-    const Path constant = run.paths.colmap_dir / "fixed-cameras.txt";
-    TRY(media::write_working_file(constant, join(cameras, "\n")));
-    command.image_list = list;
-    command.input_model = base;
-    command.constant_cameras = constant;
-    command.fix_existing_frames = true;
-  }
-  return command;
-}
-
 Result<> run_mapper(Run& run) {
   const auto command = TRY(mapper_command(run));
   if (platform::path_exists(command.output))
@@ -111,6 +86,31 @@ Path mapper_output(const Run& run) {
   const auto& plan = run.inputs().execution_plan;
   const int attempt = plan ? plan->fallback.reconstruction_fallbacks_used : 0;
   return run.paths.colmap_dir / fmt::format("sparse-attempt-{}", attempt);
+}
+
+Result<reconstruction::MapperCommand> mapper_command(Run& run) {
+  reconstruction::MapperCommand command{.database = run.database(),
+                                        .images = run.paths.colmap_frames_dir,
+                                        .output = mapper_output(run)};
+  const Path list = run.paths.colmap_dir / "mapper-images.txt";
+  std::string names;
+  for (const std::string& name : all_names(run)) names += name + "\n";
+  TRY(media::write_working_file(list, names));
+  command.keep_two_view_tracks = TRY(keep_two_view_tracks(run));
+  command.panorama = std::ranges::count(run.inputs().sources, VideoProjection::kEquirectangular,
+                                        &SourceCheckpoint::projection) > 0;
+  if (const auto base = frozen_model(run)) {
+    std::vector<std::string> cameras;
+    for (const auto& camera : TRY(reconstruction::read_colmap_cameras(*base)))
+      cameras.push_back(std::to_string(camera.camera_id));
+    const Path constant = run.paths.colmap_dir / "fixed-cameras.txt";
+    TRY(media::write_working_file(constant, join(cameras, "\n")));
+    command.image_list = list;
+    command.input_model = base;
+    command.constant_cameras = constant;
+    command.fix_existing_frames = true;
+  }
+  return command;
 }
 
 bool take_reconstruction_fallback(Run& run) {

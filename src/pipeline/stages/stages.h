@@ -25,6 +25,10 @@ Result<> reconstruct(Run& run);
 // Is enough of every source in the model? Matches and reconstructs once more where that may help.
 Result<> accept_reconstruction(Run& run);
 
+// Where the photos know where they were taken, the sparse model comes to stand upright, in metres.
+// An optional help: when it fails, the run goes on without it and says so.
+Result<> apply_gps(Run& run);
+
 // The trainer's folder: pictures and cameras, in work/brush/dataset.
 Result<> prepare_training_dataset(Run& run);
 

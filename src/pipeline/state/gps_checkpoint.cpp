@@ -4,10 +4,6 @@
 
 namespace torvane::pipeline {
 
-JSON_RECORD(Similarity, required("rotation", &Similarity::rotation),
-            required("scale", &Similarity::scale),
-            required("translation", &Similarity::translation));
-
 JSON_RECORD(GpsCheckpoint, required("version", &GpsCheckpoint::version),
             required("status", &GpsCheckpoint::status),
             required("fingerprint", &GpsCheckpoint::fingerprint),

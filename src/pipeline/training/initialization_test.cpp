@@ -89,7 +89,7 @@ TEST_F(Initialization, IsRememberedWithWhatItWasMadeFor) {
   PipelineStateFile state;
   state.brush_training.legacy_dataset_identity = "older";
   state.brush_training.dataset_identity = "set";
-  state.gps = GpsCheckpoint{.status = "complete", .transform = Similarity()};
+  state.gps = GpsCheckpoint{.status = "complete", .transform = reconstruction::Similarity()};
   const project::ProjectPaths paths = project::build_project_paths({}, folder);
   ASSERT_TRUE(save_training_initialization(paths, state, dataset, {{"a", 1, 0}}));
   const auto receipt = json::read<InitializationReceipt>(
