@@ -116,7 +116,8 @@ Result<> move_to_archive(const Path& from, const Path& to, const CancelToken& ca
     tried.outcome = "scheduled";
     tried.elapsed_ms = milliseconds_since(start);
     tried.wait_ms = wait.count();
-    tried.source = tried.destination = std::nullopt;
+    tried.source.reset();
+    tried.destination.reset();
     observer(tried);
     cancel.wait_for(wait);
   }
