@@ -25,4 +25,8 @@ JSON_RECORD(FrozenReshootSourceContext,
             required("gps", &FrozenReshootSourceContext::gps),
             required("transform", &FrozenReshootSourceContext::transform));
 
+std::unexpected<Error> snapshot_mapping_error() {
+  return fail("Reshoot snapshot source mapping is inconsistent");
+}
+
 }  // namespace torvane::pipeline

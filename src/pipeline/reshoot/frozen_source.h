@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/enumerations.h"
+#include "base/result.h"
 #include "json/value.h"
 #include "media/photos/panorama_records.h"
 #include "pipeline/state/gps_checkpoint.h"
@@ -45,5 +46,8 @@ struct FrozenReshootSourceContext {
   bool operator==(const FrozenReshootSourceContext&) const = default;
   static const json::Type& json();
 };
+
+// Pictures and captures of a source project don't belong together as its records say.
+std::unexpected<Error> snapshot_mapping_error();
 
 }  // namespace torvane::pipeline
