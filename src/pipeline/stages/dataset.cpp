@@ -6,6 +6,7 @@
 #include "pipeline/artifacts/stage_manifests.h"
 #include "pipeline/run/sparse_model.h"
 #include "pipeline/stages/stages.h"
+#include "pipeline/training/initial_model.h"
 #include "pipeline/training/training_pictures.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/model_files.h"
@@ -97,6 +98,7 @@ Result<DatasetDescription> make_dataset(const Run& run) {
   }
 
   const Path folder = run.dataset();
+  if (run.state.reshoot) TRY(archive_owned_initialization(run));
   TRY(set_dataset_description_aside(folder));
   TRY(platform::remove_tree(folder / "images"));
   TRY(platform::remove_tree(folder / "sparse"));

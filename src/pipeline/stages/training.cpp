@@ -3,6 +3,7 @@
 #include "pipeline/run/sparse_model.h"
 #include "pipeline/stages/stages.h"
 #include "pipeline/state/run_documents.h"
+#include "pipeline/training/initial_model.h"
 #include "pipeline/training/trainer_run.h"
 #include "pipeline/training/trainer_settings.h"
 #include "pipeline/training/training_fallback.h"
@@ -39,13 +40,16 @@ std::optional<TrainedModel> find_finished_model(const Run& run) {
 
 Result<Path> train_model(Run& run) {
   const engines::TrainingGpu gpu = engines::choose_training_gpu(run.state.resolved_hardware, {});
-  TRY(settle_trainer_settings(run, gpu.total_memory_mb, {}));
+  const auto initialization = TRY(place_initialization(run));
+  std::optional<uint64_t> initial_splats;
+  if (initialization) initial_splats = initialization->identity.splat_count;
+  TRY(settle_trainer_settings(run, gpu.total_memory_mb, initial_splats));
   TRY(save_training_state(run.paths, run.state));
   run.context.report({.stage = PipelineStage::kTrainingSplats,
                       .substage = "training",
                       .fraction = 0,
                       .message = "训练图片准备完成，即将启动训练"});
-  return run_brush_training(run, gpu);
+  return run_brush_training(run, gpu, initialization);
 }
 
 // What publication needs to know.

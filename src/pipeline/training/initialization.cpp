@@ -54,11 +54,12 @@ Result<> scan_folder(const Path& folder, bool is_dataset, const CancelToken& can
 
 }  // namespace
 
+std::unexpected<Error> initialization_provenance_error() {
+  return fail("Training initialization provenance is missing or incompatible");
+}
+
 Result<> resolve_initialization_path(const Path& project, const Path& path) {
-  const auto refused = [] {
-    return fail("Training initialization provenance is missing or incompatible");
-  };
-  if (!project.is_absolute() || !is_inside(path, project)) return refused();
+  if (!project.is_absolute() || !is_inside(path, project)) return initialization_provenance_error();
   Path step = tidy(project);
   Path rest = tidy(path).lexically_relative(step);
   if (rest == ".") rest.clear();
@@ -66,7 +67,7 @@ Result<> resolve_initialization_path(const Path& project, const Path& path) {
   while (true) {
     const auto status = platform::link_status(step);
     if (!status && !status.error().is_not_found()) return fail(status.error());
-    if (status && status->kind == FileKind::kLink) return refused();
+    if (status && status->kind == FileKind::kLink) return initialization_provenance_error();
     if (next == rest.end()) return {};
     step /= *next++;
   }

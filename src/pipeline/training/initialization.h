@@ -24,6 +24,9 @@ struct InitializationFile {
   bool operator==(const InitializationFile&) const = default;
 };
 
+// What is kept about earlier trainings doesn't fit this one.
+std::unexpected<Error> initialization_provenance_error();
+
 // The path lies in the project, and no step to it is a link. Missing steps pass.
 Result<> resolve_initialization_path(const Path& project, const Path& path);
 

@@ -5,6 +5,25 @@
 #include "project/document.h"
 
 namespace torvane::pipeline {
+namespace {
+
+using reconstruction::GaussianIdentity;
+
+constexpr size_t kMostOwned = 16;
+constexpr uint64_t kLargestReceipt = 65'536;
+
+Result<std::vector<GaussianIdentity>> read_receipt(const Path& file,
+                                                   const InitializationBinding& expected) {
+  const auto status = platform::link_status(file);
+  if (!status && status.error().is_not_found()) return std::vector<GaussianIdentity>();
+  if (!TRY(status).is_regular() || status->size > kLargestReceipt)
+    return initialization_provenance_error();
+  auto receipt = TRY(project::load_json_document<InitializationReceipt>(file));
+  if (receipt.version != 1 || receipt.binding != expected) return initialization_provenance_error();
+  return std::move(receipt.owned);
+}
+
+}  // namespace
 
 JSON_RECORD(InitializationBinding, nullable("source_sha256", &InitializationBinding::source_sha256),
             nullable("coordinate_frame_id", &InitializationBinding::coordinate_frame_id),
@@ -14,6 +33,10 @@ JSON_RECORD(InitializationBinding, nullable("source_sha256", &InitializationBind
 JSON_RECORD(InitializationReceipt, required("version", &InitializationReceipt::version),
             required("binding", &InitializationReceipt::binding),
             required("owned", &InitializationReceipt::owned));
+
+Path initialization_receipt_file(const Path& dataset) {
+  return dataset / ".kestrano-initialization.json";
+}
 
 Result<InitializationBinding> expected_initialization_binding(const PipelineStateFile& state) {
   InitializationBinding binding;
@@ -29,10 +52,26 @@ Result<InitializationBinding> expected_initialization_binding(const PipelineStat
   return binding;
 }
 
+Result<std::vector<GaussianIdentity>> read_initialization_receipt(
+    const project::ProjectPaths& paths, const PipelineStateFile& state, const Path& dataset,
+    const CancelToken& cancel) {
+  TRY(resolve_initialization_path(paths.root, initialization_receipt_file(dataset)));
+  const InitializationBinding expected = TRY(expected_initialization_binding(state));
+  auto owned = TRY(read_receipt(initialization_receipt_file(dataset), expected));
+  for (const auto& file : TRY(scan_training_dataset(paths.root, dataset, cancel)))
+    if (file.identity.sha256 == state.brush_training.legacy_initialization_sha256 ||
+        (!expected.transform && file.identity.sha256 == expected.source_sha256))
+      owned.push_back(file.identity);
+  std::ranges::stable_sort(owned, {}, &GaussianIdentity::sha256);
+  owned.erase(std::ranges::unique(owned).begin(), owned.end());
+  if (owned.size() > kMostOwned) return initialization_provenance_error();
+  return owned;
+}
+
 Result<> save_training_initialization(const project::ProjectPaths& paths,
                                       const PipelineStateFile& state, const Path& dataset,
                                       std::vector<reconstruction::GaussianIdentity> owned) {
-  const Path file = dataset / ".kestrano-initialization.json";
+  const Path file = initialization_receipt_file(dataset);
   TRY(resolve_initialization_path(paths.root, file));
   InitializationReceipt receipt{.owned = std::move(owned)};
   receipt.binding = TRY(expected_initialization_binding(state));

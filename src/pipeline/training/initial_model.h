@@ -1,0 +1,18 @@
+// The splats from which a training goes on, where the trainer finds them.
+#pragma once
+
+#include "pipeline/run/run.h"
+#include "pipeline/training/initialization.h"
+
+namespace torvane::pipeline {
+
+// Puts them into the dataset as init.ply. Nothing for a run that begins with its sparse points;
+// what an earlier training began with is then moved away.
+Result<std::optional<TrustedInitialization>> place_initialization(Run& run);
+
+// Moves the files that trainings of this run began with out of the dataset, to a folder of their
+// own in work/initialization-archive. For the time before the dataset is made anew. Fails, and
+// moves nothing, while there are any that are not proved to be ours.
+Result<> archive_owned_initialization(const Run& run);
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,70 @@
+#include "pipeline/training/initial_model.h"
+
+#include "pipeline/training/test_run.h"
+#include "reconstruction/splats/test_model.h"
+
+namespace torvane::pipeline {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+// A run that adds captures to a project, whose splats are in its snapshot.
+class InitialModel : public TrainingRun {
+ protected:
+  InitialModel() {
+    run.state.reshoot.emplace().recipe.emplace().init_georeference = "frame";
+    run.state.brush_training.dataset_identity = "set";
+    begin_with(2);
+    EXPECT_TRUE(platform::create_folders(run.dataset()));
+  }
+  void begin_with(int splats) {
+    reconstruction::TestModel model;
+    while (splats-- > 0) model.add({});
+    replace(run.paths.root / "splats.ply", model.text());
+    const std::string sha256 = sha256_text(model.text());
+    run.state.reshoot->recipe->init_sha256 = sha256;
+    run.inputs().execution_plan.emplace().training_seed.value =
+        GaussianSnapshotSeed{"splats.ply", sha256, "frame"};
+  }
+  std::vector<std::string> in_dataset() const {
+    auto names = *platform::list_folder(run.dataset());
+    std::erase_if(names, [](const auto& name) { return !name.ends_with(".ply"); });
+    return names;
+  }
+  auto archives() const {
+    return platform::list_folder(run.paths.work_dir / "initialization-archive")
+        .value_or(std::vector<std::string>());
+  }
+};
+
+TEST_F(InitialModel, LiesWhereTheTrainerLooks) {
+  for (int again = 0; again < 2; ++again) {
+    const auto placed = place_initialization(run);
+    ASSERT_TRUE(placed) << placed.error().text();
+    EXPECT_EQ((*placed)->identity.splat_count, 2u);
+    EXPECT_TRUE(verify_initialization_before_start(run.paths.root, run.dataset(), *placed, {}));
+    EXPECT_THAT(archives(), IsEmpty());
+  }
+  // A training fallback begins with the sparse points, perhaps of another dataset.
+  run.inputs().execution_plan->training_seed.value = SparsePointsSeed();
+  EXPECT_FALSE(place_initialization(run)->has_value());
+  EXPECT_THAT(in_dataset(), IsEmpty());
+  EXPECT_EQ(archives().size(), 1u);
+  run.state.brush_training.dataset_identity = "other set";
+  EXPECT_TRUE(place_initialization(run));
+}
+
+TEST_F(InitialModel, FilesOfOthersStay) {
+  replace(run.dataset() / "init.ply", reconstruction::TestModel().add({}).text());
+  EXPECT_THAT(place_initialization(run).error().text(), HasSubstr("ownership is unproven"));
+  EXPECT_THAT(in_dataset(), ElementsAre("init.ply"));
+  // What is left of a run that was killed before it could write the receipt is its own.
+  replace(run.dataset() / "init.ply", *platform::read_file(run.paths.root / "splats.ply"));
+  EXPECT_TRUE(archive_owned_initialization(run));
+  EXPECT_THAT(in_dataset(), IsEmpty());
+}
+
+}  // namespace
+}  // namespace torvane::pipeline
