@@ -6,6 +6,7 @@
 #include "media/pictures/image_projection.h"
 #include "media/pictures/png_codec.h"
 #include "media/pictures/transparency.h"
+#include "platform/file_comparison.h"
 #include "platform/files.h"
 
 namespace torvane::media {
@@ -27,20 +28,6 @@ Result<std::vector<Path>> list_prepared(const Path& folder, std::string_view pre
 bool has_no_content(const Path& path) {
   const auto status = platform::file_status(path);
   return !status || status->size == 0;
-}
-
-Result<bool> same_content(const Path& a, const Path& b) {
-  const auto status_a = TRY(platform::file_status(a)), status_b = TRY(platform::file_status(b));
-  if (status_a.same_file(status_b)) return true;
-  if (status_a.size != status_b.size) return false;
-  const platform::File file_a = TRY(platform::File::open(a)), file_b = TRY(platform::File::open(b));
-  std::vector<char> bytes_a(1 << 16), bytes_b(1 << 16);
-  while (true) {
-    const size_t count_a = TRY(file_a.read(bytes_a)), count_b = TRY(file_b.read(bytes_b));
-    if (count_a != count_b || std::memcmp(bytes_a.data(), bytes_b.data(), count_a) != 0)
-      return false;
-    if (count_a < bytes_a.size()) return true;
-  }
 }
 
 // What the folders hold, before any file is opened.
@@ -112,6 +99,24 @@ Path mask_path(const Path& masks, const Path& frame) {
   return masks / (frame.filename().native() + ".png");
 }
 
+Result<bool> verify_saved_image(const WorkingImages& images, const std::string& name,
+                                bool mask_expected, const CancelToken& cancel) {
+  const Path frame = images.frames / name, colmap_image = images.colmap_images / name;
+  const Path mask = mask_path(images.masks, frame);
+  const bool has_policy = images.preparation_policy.has_value();
+  if (!has_policy) TRY(verify_colmap_image_matches_prepared_frame(frame, colmap_image));
+  if (!has_policy && !mask_expected) return false;
+
+  const bool has_mask = TRY(find_mask(mask));
+  if (mask_expected && !has_mask) return damaged("COLMAP Mask 缺失：" + shown(mask));
+  if (has_policy) {
+    TRY(verify_colmap_image_matches_frame(frame, colmap_image, mask, cancel));
+  } else {
+    TRY(validate_colmap_mask(mask, TRY(read_image_projection_info(frame)).stored_size));
+  }
+  return has_mask;
+}
+
 Result<VerifiedImages> match_saved_image_names(const WorkingImages& images, uint64_t expected_count,
                                                bool masks_expected, const CancelToken& cancel) {
   TRY(check_preparation_policy(images.preparation_policy));
@@ -124,17 +129,8 @@ Result<VerifiedImages> match_saved_image_names(const WorkingImages& images, uint
 
   std::atomic<uint64_t> mask_count = 0;
   const auto check = [&](size_t i) -> Result<> {
-    const Path& frame = listing.frames[i];
-    const Path& colmap_image = listing.colmap_images[i];
-    const Path mask = mask_path(images.masks, frame);
-    if (!has_policy) TRY(verify_colmap_image_matches_prepared_frame(frame, colmap_image));
-    if (!has_policy && !masks_expected) return {};
-
-    const bool has_mask = TRY(find_mask(mask));
-    if (masks_expected && !has_mask) return damaged("COLMAP Mask 缺失：" + shown(mask));
-    mask_count += has_mask;
-    if (has_policy) return verify_colmap_image_matches_frame(frame, colmap_image, mask, cancel);
-    TRY(validate_colmap_mask(mask, TRY(read_image_projection_info(frame)).stored_size));
+    mask_count += TRY(
+        verify_saved_image(images, listing.frames[i].filename().native(), masks_expected, cancel));
     return {};
   };
   TRY(parallel_for(listing.frames.size(), cancel, check, kDecodingThreads));
@@ -143,7 +139,7 @@ Result<VerifiedImages> match_saved_image_names(const WorkingImages& images, uint
 }
 
 Result<> verify_colmap_image_matches_prepared_frame(const Path& frame, const Path& colmap_image) {
-  if (TRY(same_content(frame, colmap_image))) return {};
+  if (TRY(platform::files_have_identical_content(frame, colmap_image))) return {};
   if (TRY(read_image_projection_info(frame)).stored_size !=
       TRY(read_image_projection_info(colmap_image)).stored_size)
     return damaged("COLMAP 图片尺寸与原始准备帧不一致：" + shown(colmap_image));

@@ -48,6 +48,10 @@ Path mask_path(const Path& masks, const Path& frame);
 Result<VerifiedImages> match_saved_image_names(const WorkingImages& images, uint64_t expected_count,
                                                bool masks_expected, const CancelToken& cancel = {});
 
+// The same for the single frame of this name. Says whether a mask belongs to it.
+Result<bool> verify_saved_image(const WorkingImages& images, const std::string& name,
+                                bool mask_expected, const CancelToken& cancel = {});
+
 // One frame and its COLMAP image have the same content.
 Result<> verify_colmap_image_matches_prepared_frame(const Path& frame, const Path& colmap_image);
 // One frame, its COLMAP image under a preparation policy, and its mask, if there is one.

@@ -1,6 +1,8 @@
 #include "pipeline/publication/published_output.h"
 
 #include "base/sha256.h"
+#include "pipeline/state/run_documents.h"
+#include "project/project_model.h"
 #include "reconstruction/splats/trainer_output.h"
 
 namespace torvane::pipeline {
@@ -70,6 +72,24 @@ Result<std::optional<PublicationTransaction>> require_published_output(const Pat
   PublishedOutput output = TRY(check_published_output(project, cancel));
   TRY(require(output));
   return std::move(output.transaction);
+}
+
+Result<bool> verify_project_output(const Path& project, const project::ProjectMetadata& metadata,
+                                   const CancelToken& cancel) {
+  if (project::is_used_in_place(metadata))
+    return project::external_source_is_unchanged(*metadata.imported);
+  if (metadata.imported) return project::model_agrees_with_record(project, metadata);
+  const auto published = check_published_output(project, cancel);
+  TRY(cancel.check());
+  if (!published) return false;
+  if (published->state != PublishedState::kNone)
+    return published->state == PublishedState::kVerified;
+  // Without a record of any publication the project may have been finished before there were any.
+  const auto transaction = load_publication_transaction(project);
+  if (!transaction || *transaction) return false;
+  const auto state = load_pipeline_state(project::build_project_paths(metadata.id, project));
+  return state && state->stage == PipelineStage::kCompleted && state->brush_complete &&
+         project::model_agrees_with_record(project, metadata);
 }
 
 Result<> verify_installed_output(const Path& file, const PublicationTransaction& transaction,

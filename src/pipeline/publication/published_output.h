@@ -26,6 +26,11 @@ Result<PublishedOutput> check_published_output(const Path& project, const Cancel
 Result<std::optional<PublicationTransaction>> require_published_output(
     const Path& project, const CancelToken& cancel = {});
 
+// The project has a finished result, and it is still there. Also for projects that are older than
+// publications, and for imported models.
+Result<bool> verify_project_output(const Path& project, const project::ProjectMetadata& metadata,
+                                   const CancelToken& cancel = {});
+
 // Size and splats are those of the transaction's result, and the content has this digest.
 Result<> verify_installed_output(const Path& file, const PublicationTransaction& transaction,
                                  std::string_view sha256, const CancelToken& cancel);

@@ -7,8 +7,7 @@ namespace torvane::pipeline {
 
 Result<Path> current_sparse_model(const Run& run) {
   const auto& gps = run.state.gps;
-  if (!gps || (gps->status != "complete" && gps->status != "matching"))
-    return run.authoritative_model();
+  if (!gps_checkpoint_usable(gps)) return run.authoritative_model();
   const Path placed = run.paths.colmap_dir / "gps-v1/model";
   if (TRY(reconstruction::hash_sparse_model_files(placed, run.cancel())) != gps->output_identity)
     return incomplete_history_error();

@@ -232,6 +232,7 @@ Result<> prepare_sources(Run& run) {
   }
   run.context.report({.source = ""});
   run.inputs().prepared = true;
+  run.inputs().reshoot_eligible = true;  // there will be a database that others can be added to
   run.inputs().recovery_sources.clear();
   return check_inputs_unchanged(run.inputs().request);
 }

@@ -17,4 +17,8 @@ JSON_RECORD(GpsCheckpoint, required("version", &GpsCheckpoint::version),
 JSON_RECORD(GpsAssistance, required("detectedSourceIds", &GpsAssistance::detected_source_ids),
             required("status", &GpsAssistance::status));
 
+bool gps_checkpoint_usable(const std::optional<GpsCheckpoint>& checkpoint) {
+  return checkpoint && (checkpoint->status == "complete" || checkpoint->status == "matching");
+}
+
 }  // namespace torvane::pipeline

@@ -27,6 +27,9 @@ struct GpsCheckpoint {
   static const json::Type& json();
 };
 
+// Positions have placed the sparse model: the project's model is the placed one.
+bool gps_checkpoint_usable(const std::optional<GpsCheckpoint>& checkpoint);
+
 struct GpsAssistance {
   std::vector<std::string> detected_source_ids;
   std::string status;  // as the checkpoint's

@@ -27,6 +27,7 @@ class Comparison {
 
   Result<> compare(DatabaseUse use) {
     TRY(compare_cameras());
+    if (use == DatabaseUse::kCameras) return {};
     TRY(compare_images());
     TRY(compare_keypoints());
     if (use == DatabaseUse::kFeatures) return {};

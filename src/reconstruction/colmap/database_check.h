@@ -10,6 +10,7 @@
 namespace torvane::reconstruction {
 
 enum class DatabaseUse {
+  kCameras,     // only the cameras are compared
   kFeatures,    // the model was made from these keypoints
   kMoreImages,  // COLMAP can register further images with it: needs descriptors, and the frames
                 // and rigs that COLMAP 4 gives images of single cameras

@@ -1,0 +1,52 @@
+#include "pipeline/reshoot/source/own_material.h"
+
+#include "pipeline/inputs/input_paths.h"
+#include "platform/file_comparison.h"
+#include "platform/files.h"
+
+namespace torvane::pipeline {
+namespace {
+
+// The user's files, and what the project itself keeps of them: photos are there unchanged, also
+// when the user's are gone.
+std::vector<Path> own_files(const ValidatedReshootSource& source) {
+  std::vector<Path> files;
+  for (const SourceCheckpoint& capture : source.state.inputs->sources)
+    std::ranges::copy(capture.originals, std::back_inserter(files));
+  for (const std::string& name : source.names) files.push_back(source.frames / name);
+  return files;
+}
+
+}  // namespace
+
+Result<bool> share_identical_file(const std::vector<Path>& a, const std::vector<Path>& b,
+                                  const CancelToken& cancel) {
+  std::multimap<uint64_t, Path> by_size;
+  for (const Path& file : a)
+    if (const auto status = platform::file_status(file); status && status->is_regular())
+      by_size.emplace(status->size, file);
+  for (const Path& file : b) {
+    TRY(cancel.check());
+    const auto status = platform::file_status(file);
+    if (!status || !status->is_regular()) continue;
+    const auto [begin, end] = by_size.equal_range(status->size);
+    for (auto candidate = begin; candidate != end; ++candidate)
+      if (TRY(platform::files_have_identical_content(candidate->second, file, cancel))) return true;
+  }
+  return false;
+}
+
+Result<> reject_reused_source_material(const ValidatedReshootSource& source,
+                                       const InputSource& capture, const CancelToken& cancel) {
+  const std::vector<Path> files = TRY(list_input_sources(capture));
+  const auto project = platform::real_path(source.paths.root);
+  const bool inside = project && std::ranges::any_of(files, [&](const Path& file) {
+                        const auto real = platform::real_path(file);
+                        return real && is_inside(*real, *project);
+                      });
+  if (inside || TRY(share_identical_file(own_files(source), files, cancel)))
+    return fail("补拍时不能再次使用原素材，请选择新拍摄的视频或图片序列。");
+  return {};
+}
+
+}  // namespace torvane::pipeline

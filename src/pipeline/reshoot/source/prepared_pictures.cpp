@@ -1,0 +1,65 @@
+#include "pipeline/reshoot/source/prepared_pictures.h"
+
+#include "base/threads.h"
+#include "media/pictures/image_projection.h"
+#include "media/pictures/picture.h"
+#include "media/working_images.h"
+#include "pipeline/artifacts/stage_reuse.h"
+#include "reconstruction/colmap/model_files.h"
+
+namespace torvane::pipeline {
+namespace {
+
+// A disk that can't be read says nothing about the project.
+std::unexpected<Error> incomplete_pictures(const Error& failure) {
+  if (failure.is_cancelled() || (failure.io_kind() && !failure.is_not_found()))
+    return fail(failure);
+  return fail("原项目的 COLMAP 专用图片不完整或与原始帧不一致，无法安全进行增量补拍：" +
+              failure.text());
+}
+
+}  // namespace
+
+Result<std::map<std::string, PreparedPicture>> collect_prepared_image_policies(
+    const PipelineStateFile& state) {
+  TRY(check_saved_policy_versions(state));
+  std::map<std::string, PreparedPicture> pictures;
+  for (const SourceCheckpoint& source : state.inputs->sources) {
+    const auto version = source.ordinary_image_preparation_version;
+    const bool has_masks = source.frames && source.frames->mask_count.value_or(0) != 0;
+    const PreparedPicture picture{.preparation_version = version,
+                                  .has_mask = !version && has_masks};
+    for (const std::string& name : source.names)
+      if (!reconstruction::is_safe_image_name(name) || !pictures.emplace(name, picture).second)
+        return fail("Prepared image names are unsafe or duplicated");
+  }
+  return pictures;
+}
+
+Result<std::map<std::string, media::PictureSize>> check_prepared_pictures(
+    const project::ProjectPaths& paths, const PipelineStateFile& state, const CancelToken& cancel) {
+  const auto pictures = TRY(collect_prepared_image_policies(state));
+  std::vector<std::string> names;
+  std::map<std::string, media::PictureSize> sizes;
+  for (const auto& [name, picture] : pictures) {
+    names.push_back(name);
+    sizes[name] = {};
+  }
+  const auto check = [&](size_t i) -> Result<> {
+    const PreparedPicture& picture = pictures.at(names[i]);
+    const Path frame = paths.frames_dir / names[i];
+    const media::WorkingImages folders{.frames = paths.frames_dir,
+                                       .colmap_images = paths.colmap_frames_dir,
+                                       .masks = paths.masks_dir,
+                                       .preparation_policy = picture.preparation_version};
+    TRY_CONTEXT(media::verify_saved_image(folders, names[i], picture.has_mask, cancel),
+                "path=" + shown(frame));
+    sizes.at(names[i]) = TRY(media::read_image_projection_info(frame)).stored_size;
+    return {};
+  };
+  const auto checked = parallel_for(names.size(), cancel, check, media::kDecodingThreads);
+  if (!checked) return incomplete_pictures(checked.error());
+  return sizes;
+}
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,53 @@
+#include <set>
+
+#include "base/sha256.h"
+#include "media/input_identity.h"
+#include "media/working_images.h"
+#include "pipeline/reshoot/source/source_project.h"
+#include "platform/files.h"
+#include "project/project_model.h"
+#include "reconstruction/colmap/model_files.h"
+
+namespace torvane::pipeline {
+namespace {
+
+Result<> add_state_of(const Path& file, Sha256& digest) {
+  const auto status = TRY_CONTEXT(platform::file_status(file), "path=" + shown(file));
+  const auto modified = status.modified.time_since_epoch().count();
+  if (modified < 0) return fail(media::material_changed_error());
+  digest.add_number(status.size);
+  digest.add_number(static_cast<unsigned __int128>(modified));
+  return {};
+}
+
+Result<> add_pictures(const ValidatedReshootSource& source, const Path& folder, Sha256& digest) {
+  for (const std::string& name : std::set<std::string>(source.names.begin(), source.names.end())) {
+    digest.add(name);
+    TRY(add_state_of(TRY(reconstruction::resolve_contained_file(folder, name)), digest));
+    const Path mask = media::mask_path(source.masks, name);
+    if (platform::is_file(mask)) TRY(add_state_of(mask, digest));
+  }
+  return {};
+}
+
+}  // namespace
+
+Result<std::string> compute_reshoot_source_identity(const ValidatedReshootSource& source) {
+  Sha256 digest;
+  for (const Path& document : {source.paths.project_file, source.paths.state_file})
+    digest.add(TRY(platform::read_file(document)));
+  std::vector<Path> files = TRY(reconstruction::locate_colmap_model_files(source.sparse_model));
+  files.push_back(source.database);
+  files.push_back(project::project_final_ply_path(source.paths.root, source.metadata));
+  for (const Path& file : files) {
+    digest.add(shown(file));
+    TRY(add_state_of(file, digest));
+  }
+  for (const Path& folder : {source.frames, source.colmap_frames})
+    TRY(add_pictures(source, folder, digest));
+  if (platform::path_exists(source.masks))
+    digest.add(TRY(media::compute_image_folder_identity(source.masks)));
+  return digest.hex();
+}
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,88 @@
+#include "pipeline/reshoot/source/source_project.h"
+
+#include "pipeline/publication/published_output.h"
+#include "pipeline/reshoot/connection_proof.h"
+#include "pipeline/reshoot/source/prepared_pictures.h"
+#include "pipeline/state/run_documents.h"
+#include "project/project_documents.h"
+#include "reconstruction/colmap/database_check.h"
+#include "reconstruction/colmap/model_files.h"
+#include "reconstruction/colmap/model_reader.h"
+#include "reconstruction/colmap/registration.h"
+
+namespace torvane::pipeline {
+namespace {
+
+// Only what the project's own state says: no large file is opened yet.
+Result<std::vector<std::string>> check_state(const PipelineStateFile& state) {
+  if (!state.inputs) return incomplete_history_error();
+  if (!state.inputs->reshoot_eligible) return fail("外部项目没有可复用的 COLMAP 数据");
+  if (!state.frames || !state.frames->extracted_frames) return fail("项目缺少已准备图片数量");
+  std::vector<std::string> names;
+  for (const SourceCheckpoint& source : state.inputs->sources)
+    std::ranges::copy(source.names, std::back_inserter(names));
+  if (names.size() != *state.frames->extracted_frames)
+    return fail("原项目的 COLMAP 专用图片不完整或与原始帧不一致，无法安全进行增量补拍");
+  return names;
+}
+
+Result<Path> find_sparse_model(const project::ProjectPaths& paths, const PipelineStateFile& state,
+                               const CancelToken& cancel) {
+  if (!gps_checkpoint_usable(state.gps)) return paths.colmap_dir / "authoritative";
+  const Path placed = paths.colmap_dir / "gps-v1/model";
+  const auto identity = reconstruction::hash_sparse_model_files(placed, cancel);
+  TRY(cancel.check());
+  if (!identity || *identity != state.gps->output_identity)
+    return fail("Source georeference model identity changed");
+  return placed;
+}
+
+// The model's cameras took these pictures, and the database knows them as the model does.
+Result<> check_cameras(const ValidatedReshootSource& source,
+                       const std::map<std::string, media::PictureSize>& pictures,
+                       const CancelToken& cancel) {
+  reconstruction::ColmapSparseModel model;
+  model.cameras = TRY(reconstruction::read_colmap_cameras(source.sparse_model));
+  for (const auto& image : TRY(reconstruction::read_colmap_images(source.sparse_model))) {
+    const auto camera = std::ranges::find(model.cameras, image.camera_id,
+                                          &reconstruction::ColmapCameraRecord::camera_id);
+    if (camera == model.cameras.end()) return fail("Source image has no camera");
+    const auto picture = pictures.find(image.name);
+    if (picture == pictures.end() || picture->second.width != camera->width ||
+        picture->second.height != camera->height)
+      return fail("Source image/camera dimensions differ");
+  }
+  const auto database = TRY(reconstruction::ColmapDatabase::open_immutable(source.database));
+  const auto same = reconstruction::check_sparse_model_against_database(
+      database, model, reconstruction::DatabaseUse::kCameras, cancel);
+  if (!same && same.error().context_value("reason"))
+    return fail("Source database/model camera identity differs");
+  return same;
+}
+
+}  // namespace
+
+Result<ValidatedReshootSource> validate_reshoot_source_snapshot(const Uuid& project_id,
+                                                                const CancelToken& cancel) {
+  project::IndexedProject project = TRY(project::load_indexed_project(project_id));
+  if (!TRY(verify_project_output(project.folder, project.metadata, cancel)))
+    return fail("只有已完成且结果完整的项目可以进行高清补拍");
+  if (project.metadata.imported) return fail("外部项目没有可复用的 COLMAP 数据");
+
+  ValidatedReshootSource source;
+  source.paths = project::build_project_paths(project.id, project.folder);
+  source.metadata = std::move(project.metadata);
+  source.state = TRY(load_pipeline_state(source.paths));
+  source.frames = source.paths.frames_dir;
+  source.colmap_frames = source.paths.colmap_frames_dir;
+  source.masks = source.paths.masks_dir;
+  source.database = source.paths.colmap_dir / "database.db";
+  source.names = TRY(check_state(source.state));
+  source.sparse_model = TRY(find_sparse_model(source.paths, source.state, cancel));
+  TRY(reconstruction::check_sparse_registration(source.sparse_model, source.names.size()));
+  TRY(check_cameras(source, TRY(check_prepared_pictures(source.paths, source.state, cancel)),
+                    cancel));
+  return source;
+}
+
+}  // namespace torvane::pipeline

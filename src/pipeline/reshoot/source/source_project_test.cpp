@@ -1,0 +1,190 @@
+#include "pipeline/reshoot/source/source_project.h"
+
+#include <gmock/gmock.h>
+
+#include "pipeline/publication/transaction.h"
+#include "pipeline/reshoot/source/inspection.h"
+#include "pipeline/reshoot/source/test_source.h"
+#include "project/project_documents.h"
+#include "reconstruction/colmap/model_files.h"
+
+namespace torvane::pipeline {
+namespace {
+
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::Not;
+
+class ReshootSource : public testing::Test {
+ protected:
+  ReshootSource() { setenv("XDG_DATA_HOME", (folder / "data").c_str(), 1); }
+
+  const platform::TemporaryFolder temporary;
+  const Path folder = temporary.path();
+};
+
+TEST_F(ReshootSource, IsAFinishedProjectThatStaysAsItIs) {
+  const TestSource project(folder);
+  const std::string before = project.files();
+  const auto source = validate_reshoot_source_snapshot(project.paths.id, {});
+  ASSERT_TRUE(source) << source.error().text();
+  EXPECT_EQ(source->names.size(), 2u);
+  EXPECT_EQ(source->sparse_model, project.paths.colmap_dir / "authoritative");
+
+  const auto inspection = inspect_reshoot_source(*source);
+  ASSERT_TRUE(inspection) << inspection.error().text();
+  EXPECT_EQ(inspection->source_identity, compute_reshoot_source_identity(*source));
+  EXPECT_EQ(inspection->projection, VideoProjection::kPerspective);
+  EXPECT_TRUE(inspection->warm_available);
+  EXPECT_EQ(inspection->project_name, "garden");
+  EXPECT_EQ(inspection->camera_model, "PINHOLE");
+  EXPECT_EQ(inspection->width, 64u);
+  EXPECT_EQ(project.files(), before);
+}
+
+TEST_F(ReshootSource, EachDamageHasItsSentence) {
+  const std::string unfinished = "只有已完成且结果完整的项目可以进行高清补拍";
+  const std::string incomplete =
+      "原项目的 COLMAP 专用图片不完整或与原始帧不一致，无法安全进行增量补拍";
+  using Project = const TestSource&;
+  const auto model = [](Project p) { return p.paths.colmap_dir / "authoritative"; };
+  const auto first = [](const Path& pictures) {
+    return pictures / "b0_s0000_frame_0000000000.jpg";
+  };
+  const auto use_gps = [](Project p, const char* status, const std::string& identity) {
+    p.change_state([&](PipelineStateFile& state) {
+      state.gps = GpsCheckpoint{.status = status, .output_identity = identity};
+    });
+  };
+  const struct {
+    const char* name;
+    std::function<void(Project)> damage;
+    std::string sentence;
+  } cases[] = {
+      {"nothing", [](Project) {}, ""},
+      {"not committed",
+       [](Project p) {
+         auto transaction = **load_publication_transaction(p.paths.root);
+         transaction.phase = PublicationPhase::kOutputInstalled;
+         ASSERT_TRUE(save_publication_transaction(p.paths.root, transaction));
+       },
+       unfinished},
+      {"another final.ply", [](Project p) { p.write(p.paths.root / "final.ply", "ply"); },
+       unfinished},
+      {"an imported model",
+       [](Project p) {
+         ASSERT_TRUE(project::update_project_metadata(
+             p.paths.root, p.paths.id, [](project::ProjectMetadata& metadata) -> Result<> {
+               metadata.imported.emplace().canonical_model_path = "final.ply";
+               return {};
+             }));
+       },
+       "外部项目没有可复用的 COLMAP 数据"},
+      {"an older layout",
+       [](Project p) { p.change_state([](auto& state) { state.inputs.reset(); }); },
+       "旧任务的历史参数或初始化数据不完整"},
+      {"no database, as the state says",
+       [](Project p) {
+         ASSERT_TRUE(platform::remove_tree(p.paths.colmap_dir));
+         p.change_state([](auto& state) { state.inputs->reshoot_eligible = false; });
+       },
+       "外部项目没有可复用的 COLMAP 数据"},
+      {"no count", [](Project p) { p.change_state([](auto& state) { state.frames.reset(); }); },
+       "项目缺少已准备图片数量"},
+      {"another count",
+       [](Project p) { p.change_state([](auto& state) { state.frames->extracted_frames = 3; }); },
+       incomplete},
+      {"a name twice",
+       [](Project p) {
+         p.change_state([](auto& state) {
+           auto& names = state.inputs->sources[0].names;
+           names[1] = names[0];
+         });
+       },
+       "Prepared image names are unsafe or duplicated"},
+      {"unknown preparation",
+       [](Project p) {
+         p.change_state([](auto& state) {
+           state.ordinary_image_preparation_version = 2;
+           state.inputs->ordinary_image_preparation_version = 2;
+           state.inputs->sources[0].ordinary_image_preparation_version = 2;
+         });
+       },
+       "Unsupported saved ordinary image preparation version"},
+      {"a frame is gone",
+       [&](Project p) { ASSERT_TRUE(platform::remove_file(first(p.paths.frames_dir))); },
+       incomplete},
+      {"COLMAP saw a narrower picture",
+       [&](Project p) {
+         p.write(first(p.paths.colmap_frames_dir), media::fixtures::jpeg({63, 48}));
+       },
+       "COLMAP 图片尺寸与原始准备帧不一致："},
+      {"no sparse model", [&](Project p) { ASSERT_TRUE(platform::remove_tree(model(p))); },
+       "稀疏重建输出不完整："},
+      {"another camera in the database",
+       [](Project p) {
+         reconstruction::change_database(p.paths.colmap_dir / "database.db",
+                                         "UPDATE cameras SET width=width+1");
+       },
+       "Source database/model camera identity differs"},
+      {"another camera in both",
+       [&](Project p) {
+         auto scene = *reconstruction::read_colmap_sparse_model(model(p),
+                                                                reconstruction::ModelForm::kBinary);
+         scene.cameras[0].width = 65;
+         ASSERT_TRUE(write_colmap_model_binary(scene, model(p)));
+       },
+       "Source image/camera dimensions differ"},
+      {"changes that wait beside the database",
+       [](Project p) { p.write(p.paths.colmap_dir / "database.db-wal", "more"); },
+       "COLMAP database has pending sidecar writes"},
+      {"another placed model", [&](Project p) { use_gps(p, "matching", "of the placed one"); },
+       "Source georeference model identity changed"},
+      {"no placed model yet", [&](Project p) { use_gps(p, "pending", ""); }, ""},
+  };
+  for (const auto& [name, damage, sentence] : cases) {
+    const platform::TemporaryFolder own;
+    const TestSource project(own.path());
+    damage(project);
+    const std::string before = project.files();
+    const auto source = validate_reshoot_source_snapshot(project.paths.id, {});
+    EXPECT_EQ(source.has_value(), sentence.empty()) << name;
+    if (!source) EXPECT_THAT(source.error().text(), HasSubstr(sentence)) << name;
+    EXPECT_EQ(project.files(), before) << name;
+  }
+}
+
+TEST_F(ReshootSource, TheModelThatPositionsHavePlacedIsTaken) {
+  const TestSource project(folder);
+  const Path placed = project.paths.colmap_dir / "gps-v1/model";
+  ASSERT_TRUE(platform::create_folders(placed.parent_path()));
+  std::filesystem::copy(project.paths.colmap_dir / "authoritative", placed);
+  project.change_state([&](PipelineStateFile& state) {
+    state.gps = GpsCheckpoint{.status = "matching",
+                              .output_identity = *reconstruction::hash_sparse_model_files(placed)};
+  });
+  const auto source = validate_reshoot_source_snapshot(project.paths.id, {});
+  ASSERT_TRUE(source) << source.error().text();
+  EXPECT_EQ(source->sparse_model, placed);
+}
+
+TEST_F(ReshootSource, IsKnownByAllThatIsTakenFromIt) {
+  const TestSource project(folder);
+  const auto source = *validate_reshoot_source_snapshot(project.paths.id, {});
+  std::string known = *compute_reshoot_source_identity(source);
+  EXPECT_EQ(compute_reshoot_source_identity(source), known);
+  const auto expect_other = [&](const char* what) {
+    const std::string now = compute_reshoot_source_identity(source).value();
+    EXPECT_NE(now, known) << what;
+    known = now;
+  };
+  std::filesystem::last_write_time(project.paths.root / "final.ply", {});
+  expect_other("the model's time");
+  project.write(source.masks / (source.names[0] + ".png"), "");
+  expect_other("a mask");
+  project.change_state([](PipelineStateFile& state) { state.planner_enabled ^= true; });
+  expect_other("the state");
+}
+
+}  // namespace
+}  // namespace torvane::pipeline
