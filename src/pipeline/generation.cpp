@@ -15,6 +15,7 @@ struct Stage {
 
 using State = PipelineStateFile;
 constexpr Stage kRoad[] = {
+    {PipelineStage::kExtractingFrames, take_source_project},
     {PipelineStage::kExtractingFrames, prepare_sources},
     {PipelineStage::kExtractingFeatures, find_focal_lengths},
     {PipelineStage::kExtractingFeatures, extract_features, &State::features_complete},

@@ -3,6 +3,9 @@
 #include "pipeline/artifacts/stage_manifests.h"
 #include "pipeline/recovery/private_file.h"
 #include "pipeline/recovery/retry_archive.h"
+#include "pipeline/reshoot/connection_proof.h"
+#include "pipeline/reshoot/snapshot/snapshot.h"
+#include "pipeline/reshoot/snapshot/source_base.h"
 #include "pipeline/state/discarded_work.h"
 #include "pipeline/state/gps_manifest.h"
 #include "pipeline/state/run_documents.h"
@@ -38,6 +41,21 @@ Result<> check_gps_recovery_manifest(const Run& run) {
     return fail("GPS recovery manifest is not a regular file");
   if (!TRY(belongs_to(TRY(project::load_json_document<GpsManifest>(file)), *run.state.gps)))
     return fail("GPS recovery manifest does not match saved input identity");
+  return {};
+}
+
+// Nothing is given up that could not be made again.
+Result<> check_source_snapshot(const Run& run) {
+  const auto& inputs = run.state.inputs;
+  const bool adds_to_project = inputs && inputs->execution_plan &&
+                               inputs->execution_plan->matching == MatchPlan::kReshootCrossSource;
+  const auto& reshoot = run.state.reshoot;
+  if (!reshoot && !adds_to_project) return {};
+  if (!reshoot || !reshoot->snapshot_v3_ready || !reshoot->snapshot_v3_identity)
+    return incomplete_history_error();
+  const auto snapshot = TRY(
+      verify_reshoot_snapshot_assets(run.paths.work_dir / kReshootSnapshotFolder, run.cancel()));
+  if (snapshot.content_identity != reshoot->snapshot_v3_identity) return snapshot_changed_error();
   return {};
 }
 
@@ -78,8 +96,14 @@ Result<DatabaseRecovery> recover_working_database(Run& run, PreparationLog& log)
   return DatabaseRecovery::kRebuildRequired;
 }
 
+Result<> restore_source_base(const Run& run) {
+  if (!run.state.reshoot) return {};
+  return restore_reshoot_base(run.paths, run.state.reshoot->snapshot_v3_identity, run.cancel());
+}
+
 Result<> apply_pending_database_recovery(Run& run, PreparationLog& log) {
   if (!run.state.database_recovery_pending) return {};
+  TRY(check_source_snapshot(run));
   // Where the photos were taken is found out again then: nothing is lost by it.
   if (const auto checked = check_gps_recovery_manifest(run); !checked) {
     log.write(fmt::format("operation=check_gps_manifest outcome=forgotten reason={}",
@@ -92,6 +116,7 @@ Result<> apply_pending_database_recovery(Run& run, PreparationLog& log) {
   TRY(archive_retry_caches(run, log));
   TRY(platform::create_folders(run.paths.colmap_dir));
   TRY(platform::create_folders(run.paths.brush_dir));
+  TRY(restore_source_base(run));
   run.state.database_recovery_pending.reset();
   return log.step(PreparationStep::kWriteRetryArchiveProgress, "project_state", "colmap",
                   [&] { return save_pipeline_state(run.paths, run.state); });

@@ -16,6 +16,10 @@ Result<DatabaseRecovery> recover_working_database(Run& run, PreparationLog& log)
 // Gives up the database for this reason, archives what belongs to it and makes new folders.
 Result<> prepare_working_database(Run& run, std::string reason);
 
+// What COLMAP begins with in a run that adds captures to a project, from the run's snapshot of it:
+// it goes to the archive with the other files of COLMAP. Other runs have none.
+Result<> restore_source_base(const Run& run);
+
 // The same for a database that an earlier run has given up; else nothing.
 Result<> apply_pending_database_recovery(Run& run, PreparationLog& log);
 

@@ -2,6 +2,7 @@
 #include <set>
 
 #include "pipeline/run/checkpoint.h"
+#include "pipeline/stages/publication.h"
 #include "pipeline/stages/reconstruction.h"
 #include "pipeline/stages/stages.h"
 #include "pipeline/state/source_messages.h"
@@ -96,7 +97,10 @@ Result<> accept_reconstruction(Run& run) {
       continue;
     }
     const Verdict verdict = judge(run, joined);
-    if (verdict == Verdict::kAccepted) return report_registration(run);
+    if (verdict == Verdict::kAccepted) {
+      TRY(record_connection_proof(run));
+      return report_registration(run);
+    }
     if (verdict == Verdict::kRefused || !take_reconstruction_fallback(run))
       return fail("补拍画面没有成功加入原项目。请确保新旧素材有足够重叠。");
     TRY(reconstruct_again(run));

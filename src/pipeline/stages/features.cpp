@@ -6,6 +6,7 @@
 #include "media/working_files.h"
 #include "pipeline/recovery/retry_archive.h"
 #include "pipeline/recovery/working_database.h"
+#include "pipeline/reshoot/snapshot/source_base.h"
 #include "pipeline/run/checkpoint.h"
 #include "pipeline/stages/adjusted_progress.h"
 #include "pipeline/stages/feature_inputs.h"
@@ -88,13 +89,15 @@ Result<> record_cameras(Run& run) {
 
 Result<> find_focal_lengths(Run& run) {
   PreparationLog log(run);
-  const auto found = TRY(
-      run_focal_preflight({.engines = run.engines,
-                           .paths = run.paths,
-                           .state = run.state,
-                           .save = [&] { return save_checkpoint(run); },
-                           .archive_outdated_work = [&] { return archive_retry_caches(run, log); }},
-                          run.context));
+  const auto found = TRY(run_focal_preflight({.engines = run.engines,
+                                              .paths = run.paths,
+                                              .state = run.state,
+                                              .save = [&] { return save_checkpoint(run); },
+                                              .archive_outdated_work = [&]() -> Result<> {
+                                                TRY(archive_retry_caches(run, log));
+                                                return restore_source_base(run);
+                                              }},
+                                             run.context));
   // Those of earlier photos tell nothing about the ones that are to be worked on now.
   if (found.empty() && !run.state.features_complete)
     run.inputs().temporary_png_focal_records.reset();
@@ -106,6 +109,9 @@ Result<> extract_features(Run& run) {
   // What an interrupted extraction has left can't be told from a complete one by COLMAP.
   if (platform::path_exists(run.database()))
     TRY(prepare_working_database(run, "incomplete_feature_database"));
+  // The source project's pictures are known already.
+  if (run.state.reshoot)
+    TRY(media::copy_file(base_database(run.paths), run.database(), run.cancel()));
   const std::vector<CameraGroup> groups = TRY(group_by_camera(run));
   uint64_t total = 0, done = 0;
   for (const CameraGroup& group : groups) total += group.names.size();

@@ -4,9 +4,11 @@
 #include "base/text.h"
 #include "engines/colmap/vocabulary_tree.h"
 #include "media/working_files.h"
+#include "pipeline/reshoot/snapshot/source_base.h"
 #include "pipeline/stages/pair_list.h"
 #include "pipeline/stages/stages.h"
 #include "presets/quality_settings.h"
+#include "reconstruction/colmap/model_reader.h"
 #include "reconstruction/mapping/matching.h"
 #include "reconstruction/mapping/retrieval.h"
 
@@ -19,6 +21,8 @@ using Names = std::vector<std::string>;
 constexpr uint64_t kMostPairs = 20'000;
 // With so many that follow it a frame of a video is compared.
 constexpr size_t kNeighbours = 10;
+// Up to so many pictures are all compared with each other when a finished project is built anew.
+constexpr size_t kMostExhaustive = 200;
 
 class SourceMatching {
  public:
@@ -34,6 +38,27 @@ class SourceMatching {
                                                            run_.colmap_step(), run_.context);
     return reconstruction::run_colmap_exhaustive_matcher(matching_, run_.colmap_step(),
                                                          run_.context);
+  }
+
+  // All that there is, whatever has been matched before. False where that would take too long and
+  // the engine can't tell which pictures look alike.
+  Result<bool> match_everything(const std::vector<SourceCheckpoint>& sources) {
+    Names names;
+    for (const SourceCheckpoint& source : sources)
+      std::ranges::copy(source.names, std::back_inserter(names));
+    if (names.size() <= kMostExhaustive) {
+      TRY(reconstruction::run_colmap_exhaustive_matcher(matching_, run_.colmap_step(),
+                                                        run_.context));
+      return true;
+    }
+    const auto tree = engines::verify_vocabulary_tree(run_.engines, run_.cancel());
+    TRY(run_.cancel().check());
+    if (!tree) return false;
+    const Path list = run_.paths.colmap_dir / "all-images.txt";
+    TRY(media::write_working_file(list, join(names, "\n") + "\n"));
+    TRY(reconstruction::run_colmap_vocab_tree_matcher(matching_, list, 60, run_.colmap_step(),
+                                                      run_.context));
+    return true;
   }
 
   // Each source in itself, and with all before it.
@@ -82,14 +107,30 @@ class SourceMatching {
       const size_t most = expanded_ ? 2 * kMostPairs : kMostPairs;
       return add_every_nth((before.size() * names.size() + most - 1) / most, before, names, pairs);
     }
+    const Names placed = TRY(without_lost_pictures(before));
     const auto similar = TRY(reconstruction::retrieve_colmap_source_candidates(
         {.database = run_.database(),
-         .source_images = before,
+         .source_images = placed,
          .query_images = names,
          .candidates_each = expanded_ ? 60u : 30u},
         run_.colmap_step(), run_.context));
     for (const auto& pair : similar) TRY(pairs.add(pair.query_image, pair.source_image));
     return {};
+  }
+
+  // Pictures of the finished project that have no place in its model would only take that of
+  // others.
+  Result<Names> without_lost_pictures(Names names) const {
+    if (!run_.state.reshoot) return names;
+    std::set<std::string> placed;
+    for (const auto& image : TRY(reconstruction::read_colmap_images(base_model(run_.paths))))
+      placed.insert(image.name);
+    const Names& project = run_.inputs().sources.front().names;
+    const std::set<std::string_view> of_project(project.begin(), project.end());
+    std::erase_if(names, [&](const std::string& name) {
+      return of_project.contains(name) && !placed.contains(name);
+    });
+    return names;
   }
 
   // Spread evenly, so that all pictures have their share.
@@ -116,14 +157,24 @@ class SourceMatching {
   const reconstruction::Matching matching_;
 };
 
+// The finished project that captures are added to has a model that nothing can be added to.
+bool builds_project_anew(const Run& run) {
+  const auto& plan = run.inputs().execution_plan;
+  return run.state.reshoot && plan &&
+         std::holds_alternative<FullReconstruction>(plan->reconstruction.value);
+}
+
 }  // namespace
 
 Result<> match_sources(Run& run, MatchingReach reach) {
-  run.report(PipelineStage::kMatching, "正在匹配图像", 0);
+  run.report(PipelineStage::kMatching,
+             run.state.reshoot ? "正在补充新旧画面之间的联系" : "正在匹配图像", 0);
   const std::vector<SourceCheckpoint>& sources = run.inputs().sources;
   SourceMatching matching(run, reach);
-  TRY(sources.size() == 1 && sources[0].id != kSourceProjectId ? matching.match_only(sources[0])
-                                                               : matching.match_all(sources));
+  const bool is_single = sources.size() == 1 && sources[0].id != kSourceProjectId;
+  const bool is_done = reach == MatchingReach::kNormal && builds_project_anew(run) &&
+                       TRY(matching.match_everything(sources));
+  if (!is_done) TRY(is_single ? matching.match_only(sources[0]) : matching.match_all(sources));
   return reconstruction::check_verified_matches(run.database(), run.engine_step("colmap.log"));
 }
 

@@ -5,6 +5,7 @@
 #include "media/pictures/transparency.h"
 #include "media/working_files.h"
 #include "pipeline/reshoot/frozen_frame.h"
+#include "pipeline/reshoot/snapshot/source_base.h"
 #include "pipeline/run/checkpoint.h"
 #include "pipeline/stages/stages.h"
 #include "platform/files.h"
@@ -31,7 +32,7 @@ std::optional<Path> frozen_model(const Run& run) {
   const auto& plan = run.inputs().execution_plan;
   if (!plan || !std::holds_alternative<IncrementalReconstruction>(plan->reconstruction.value))
     return std::nullopt;
-  return run.paths.colmap_dir / "base-model";
+  return base_model(run.paths);
 }
 
 Result<> find_out_transparency(Run& run) {
@@ -120,6 +121,13 @@ bool take_reconstruction_fallback(Run& run) {
     return false;
   plan->fallback.reconstruction_fallbacks_used = 1;
   plan->reconstruction.value = FullReconstruction();
+  // The new model stands in a space of its own, where the old splats would lie anywhere.
+  plan->training_seed.value = SparsePointsSeed();
+  if (run.state.reshoot && run.state.reshoot->recipe) {
+    ReshootRecipe& recipe = *run.state.reshoot->recipe;
+    ++recipe.reconstruction_fallbacks;
+    recipe.actual = {ReconstructionMode::kFull, TrainingMode::kCold};
+  }
   run.report(PipelineStage::kReconstructing, "当前方案未能完成，正在自动改用更耗时的方案。");
   return true;
 }

@@ -1,5 +1,7 @@
 #include "pipeline/stages/source_cameras.h"
 
+#include "pipeline/reshoot/snapshot/source_base.h"
+
 namespace torvane::pipeline {
 namespace {
 
@@ -22,8 +24,7 @@ Result<SourceCameras> find_source_cameras(const InputCheckpoint& inputs,
   const bool is_turned = source.video && source.video->rotation % 360 != 0;
   if (!is_panorama && !is_turned && is_said_to_share_the_camera(inputs, source)) {
     const auto camera = TRY(reconstruction::find_reusable_camera(
-        paths.colmap_dir / "base-model", paths.colmap_dir / "base-database.db", pictures,
-        source.names, cancel));
+        base_model(paths), base_database(paths), pictures, source.names, cancel));
     if (camera) return SourceCameras{.groups = {source.names}, .reused_camera = camera};
   }
   if (is_panorama || source.video) return SourceCameras{.groups = {source.names}};

@@ -6,6 +6,10 @@
 
 namespace torvane::pipeline {
 
+// Of a run that adds captures to a finished project: that project's pictures, sparse model and
+// database, which stay what they are. Other runs have nothing to do here.
+Result<> take_source_project(Run& run);
+
 // Captures become pictures in work/frames, with COLMAP's images and masks beside them. Sources
 // whose pictures are all there are left alone.
 Result<> prepare_sources(Run& run);

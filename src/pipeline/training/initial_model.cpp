@@ -5,9 +5,16 @@
 #include "pipeline/training/initialization_receipt.h"
 #include "platform/files.h"
 #include "platform/random.h"
+#include "reconstruction/splats/export_view.h"
 
 namespace torvane::pipeline {
 namespace {
+
+constexpr const char* kPlacedSplats = "placed-initialization.ply";  // only while they are prepared
+
+std::optional<Similarity> placement_of(const PipelineStateFile& state) {
+  return state.gps && state.gps->status == "complete" ? state.gps->transform : std::nullopt;
+}
 
 Result<> move_away(const Run& run, const std::vector<InitializationFile>& files) {
   const Path archive =
@@ -23,27 +30,42 @@ Result<> move_away(const Run& run, const std::vector<InitializationFile>& files)
   return {};
 }
 
+// The splats as this run's model stands: it may have been placed by GPS positions.
+Result<Path> prepare_splats(const Run& run, const GaussianSnapshotSeed& seed) {
+  const Path source = run.paths.root / seed.relative_path;
+  const auto found = TRY(reconstruction::identify_initialization(source, run.cancel()));
+  if (found.identity.sha256 != seed.sha256) return initialization_provenance_error();
+  const auto placement = placement_of(run.state);
+  if (!placement) return source;
+  const Path placed = run.paths.brush_dir / kPlacedSplats;
+  TRY(platform::remove_file(placed));
+  const reconstruction::ModelEdits edits{
+      .transform = reconstruction::from_file_frame(placement->rotation, placement->scale,
+                                                   placement->translation)};
+  TRY(TRY(reconstruction::ExportView::open(source, edits, run.cancel()))
+          .write_new(placed, run.cancel()));
+  return placed;
+}
+
 Result<std::optional<TrustedInitialization>> place(Run& run) {
   const auto& plan = run.inputs().execution_plan;
   const auto* seed = plan ? std::get_if<GaussianSnapshotSeed>(&plan->training_seed.value) : nullptr;
-  const Path target = run.dataset() / "init.ply";
   if (!seed) {
     TRY(archive_owned_initialization(run));
     return std::nullopt;
   }
-  const Path source = run.paths.root / seed->relative_path;
-  TrustedInitialization splats{
-      .identity = TRY(reconstruction::identify_initialization(source, run.cancel())).identity,
+  const Path target = run.dataset() / "init.ply", splats = TRY(prepare_splats(run, *seed));
+  const TrustedInitialization trusted{
+      .identity = TRY(reconstruction::identify_initialization(splats, run.cancel())).identity,
       .coordinate_frame_id = seed->coordinate_frame_id};
-  if (splats.identity.sha256 != seed->sha256) return initialization_provenance_error();
-  const std::vector<InitializationFile> expected = {{.path = target, .identity = splats.identity}};
+  const std::vector<InitializationFile> expected = {{.path = target, .identity = trusted.identity}};
   if (TRY(scan_training_dataset(run.paths.root, run.dataset(), run.cancel())) == expected)
-    return splats;
+    return trusted;
   TRY(archive_owned_initialization(run));
   // First the receipt: a file without one would be a stranger's.
-  TRY(save_training_initialization(run.paths, run.state, run.dataset(), {splats.identity}));
-  TRY(media::place_file(source, target, run.cancel()));
-  return splats;
+  TRY(save_training_initialization(run.paths, run.state, run.dataset(), {trusted.identity}));
+  TRY(media::place_file(splats, target, run.cancel()));
+  return trusted;
 }
 
 }  // namespace
@@ -61,9 +83,11 @@ Result<> archive_owned_initialization(const Run& run) {
 
 Result<std::optional<TrustedInitialization>> place_initialization(Run& run) {
   if (!run.state.reshoot) return std::nullopt;
-  auto splats = TRY_CONTEXT(place(run),
-                            "training_preparation_operation=prepare_initialization\n"
-                            "path_role=training_initialization");
+  auto splats =
+      TRY_CONTEXT(place(run), fmt::format("training_preparation_operation={}_initialization\n"
+                                          "path_role=training_initialization",
+                                          placement_of(run.state) ? "transform" : "copy"));
+  (void)platform::remove_file(run.paths.brush_dir / kPlacedSplats);
   run.inputs().init_sh_degree.reset();
   if (splats) run.inputs().init_sh_degree = splats->identity.sh_degree;
   return splats;

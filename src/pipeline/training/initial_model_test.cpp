@@ -56,6 +56,20 @@ TEST_F(InitialModel, LiesWhereTheTrainerLooks) {
   EXPECT_TRUE(place_initialization(run));
 }
 
+TEST_F(InitialModel, GoesWhereGpsHasPlacedTheModel) {
+  ASSERT_TRUE(place_initialization(run));
+  run.state.gps = GpsCheckpoint{
+      .status = "complete",
+      .transform = Similarity{
+          .rotation = {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}}, .scale = 2, .translation = {1, 2, 3}}};
+  const auto placed = place_initialization(run);
+  ASSERT_TRUE(placed) << placed.error().text();
+  const std::string splats = *platform::read_file(run.dataset() / "init.ply");
+  EXPECT_NEAR(reconstruction::value_in(splats, 1, "y"), 2, 1e-6);
+  EXPECT_NEAR(reconstruction::value_in(splats, 1, "scale_0"), std::log(2), 1e-6);
+  EXPECT_EQ(archives().size(), 1u);
+}
+
 TEST_F(InitialModel, FilesOfOthersStay) {
   replace(run.dataset() / "init.ply", reconstruction::TestModel().add({}).text());
   EXPECT_THAT(place_initialization(run).error().text(), HasSubstr("ownership is unproven"));

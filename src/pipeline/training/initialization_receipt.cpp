@@ -19,7 +19,10 @@ Result<std::vector<GaussianIdentity>> read_receipt(const Path& file,
   if (!TRY(status).is_regular() || status->size > kLargestReceipt)
     return initialization_provenance_error();
   auto receipt = TRY(project::load_json_document<InitializationReceipt>(file));
-  if (receipt.version != 1 || receipt.binding != expected) return initialization_provenance_error();
+  // Dataset and placement may have changed since: the files are ours all the same.
+  if (receipt.version != 1 || receipt.binding.source_sha256 != expected.source_sha256 ||
+      receipt.binding.coordinate_frame_id != expected.coordinate_frame_id)
+    return initialization_provenance_error();
   return std::move(receipt.owned);
 }
 

@@ -39,8 +39,8 @@ Path initialization_receipt_file(const Path& dataset);
 // What the files of a run in this state are made for.
 Result<InitializationBinding> expected_initialization_binding(const PipelineStateFile& state);
 
-// The files in the dataset that are proved to be ours: by a receipt for a run in this state, or by
-// what the state itself knows. A receipt for anything else is a failure.
+// The files in the dataset that are proved to be ours: by a receipt for trainings from the same
+// splats, or by what the state itself knows. A receipt for anything else is a failure.
 Result<std::vector<reconstruction::GaussianIdentity>> read_initialization_receipt(
     const project::ProjectPaths& paths, const PipelineStateFile& state, const Path& dataset,
     const CancelToken& cancel);

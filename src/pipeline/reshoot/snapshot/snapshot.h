@@ -6,10 +6,10 @@
 #include "base/cancel_token.h"
 #include "base/result.h"
 #include "pipeline/reshoot/snapshot/snapshot_record.h"
+#include "pipeline/state/reshoot_state.h"
 
 namespace torvane::pipeline {
 
-inline constexpr std::string_view kSnapshotFolder = "reshoot-snapshot-v3";  // below work/
 // In a snapshot.
 inline constexpr std::string_view kSnapshotModel = "colmap/sparse";
 inline constexpr std::string_view kSnapshotDatabase = "colmap/database.db";

@@ -62,7 +62,7 @@ class Snapshot : public reconstruction::ColmapTest {
   auto everything() const { return *platform::list_folder(paths.work_dir); }
 
   const project::ProjectPaths paths = project::build_project_paths({}, folder / "project");
-  const Path snapshot = paths.work_dir / kSnapshotFolder;
+  const Path snapshot = paths.work_dir / kReshootSnapshotFolder;
 };
 
 TEST(SnapshotRecord, IdentitiesAreTheSameOnEveryMachine) {
@@ -98,7 +98,7 @@ TEST_F(Snapshot, FreezesWhatItNames) {
   EXPECT_EQ(steps.size(), 9);
   EXPECT_EQ(first->source_ply->splat_count, 2);
   EXPECT_EQ(first->source_ply->sh_degree, 1);
-  EXPECT_THAT(everything(), ElementsAre(kSnapshotFolder));
+  EXPECT_THAT(everything(), ElementsAre(kReshootSnapshotFolder));
   EXPECT_EQ(*verify_reshoot_snapshot_assets(snapshot), *first);
   for (const SnapshotAsset& asset : first->assets) {
     const auto rights = std::filesystem::status(snapshot / asset.relative_path).permissions();
@@ -114,7 +114,7 @@ TEST_F(Snapshot, FreezesWhatItNames) {
   EXPECT_EQ(failure(create_reshoot_snapshot(request(), {})),
             "Reshoot snapshot already exists with different source content");
   EXPECT_EQ(*verify_reshoot_snapshot_assets(snapshot), *first);
-  EXPECT_THAT(everything(), ElementsAre(kSnapshotFolder));
+  EXPECT_THAT(everything(), ElementsAre(kReshootSnapshotFolder));
 }
 
 TEST_F(Snapshot, AppearsWholeOrNotAtAll) {

@@ -84,7 +84,7 @@ Path base_database(const project::ProjectPaths& paths) {
 Result<> restore_reshoot_base(const project::ProjectPaths& paths,
                               const std::optional<std::string>& snapshot_identity,
                               const CancelToken& cancel) {
-  const Path snapshot = paths.work_dir / kSnapshotFolder;
+  const Path snapshot = paths.work_dir / kReshootSnapshotFolder;
   const ReshootSnapshotV3 manifest = TRY(validate_reshoot_snapshot(snapshot));
   if (manifest.content_identity != snapshot_identity) return snapshot_changed_error();
   const SnapshotAsset* database = find_asset(manifest, kSnapshotDatabase);

@@ -57,7 +57,7 @@ Result<FrozenReshootSourceContext> read_source_context(const Path& snapshot) {
 
 Result<FrozenReshootSourceContext> load_reshoot_snapshot_v3(const project::ProjectPaths& paths,
                                                             const CancelToken& cancel) {
-  const Path folder = paths.work_dir / kSnapshotFolder;
+  const Path folder = paths.work_dir / kReshootSnapshotFolder;
   const ReshootSnapshotV3 snapshot = TRY(validate_reshoot_snapshot(folder));
   if (TRY(snapshot_content_identity(snapshot)) != snapshot.content_identity)
     return fail("Reshoot snapshot content identity does not match its manifest");

@@ -1,0 +1,82 @@
+#include "media/working_files.h"
+#include "pipeline/reshoot/execution_plan.h"
+#include "pipeline/reshoot/snapshot/source_base.h"
+#include "pipeline/stages/source_snapshot.h"
+#include "pipeline/stages/stages.h"
+#include "platform/files.h"
+#include "project/project_documents.h"
+#include "reconstruction/colmap/model_files.h"
+
+namespace torvane::pipeline {
+namespace {
+
+Result<> record_snapshot(Run& run, const FrozenSource& source) {
+  ReshootState& state = *run.state.reshoot;
+  state.snapshot_v3_identity = source.snapshot.content_identity;
+  state.snapshot_v3_ready = state.source_snapshot_complete = true;
+  state.source_image_count = source.context.names.size();
+  state.mask_count =
+      std::ranges::count(source.snapshot.assets, SnapshotAssetRole::kMask, &SnapshotAsset::role);
+  state.has_alpha = state.mask_count > 0;
+
+  ReshootRecipe& recipe = *state.recipe;
+  recipe.init_georeference = source.snapshot.coordinate_frame_id;
+  if (const auto& splats = source.snapshot.source_ply) {
+    recipe.init_sha256 = splats->sha256;
+    run.project.reshoot->source_final_ply = source.folder / splats->relative_path;
+  } else {
+    recipe.actual.training = TrainingMode::kCold;
+  }
+  // A plan that is there may have changed since: it says which other ways were tried.
+  if (!run.inputs().execution_plan)
+    run.inputs().execution_plan = plan_reshoot(
+        recipe, source.snapshot,
+        TRY(reconstruction::hash_sparse_model_files(source.folder / kSnapshotModel, run.cancel())));
+  return {};
+}
+
+SourceCheckpoint first_source(const FrozenSource& source, const ReshootState& state) {
+  const uint64_t count = source.context.names.size();
+  return {.id = std::string(kSourceProjectId),
+          .identity = source.snapshot.content_identity,
+          .projection = source.snapshot.has_erp ? VideoProjection::kEquirectangular
+                                                : VideoProjection::kPerspective,
+          .names = source.context.names,
+          .frames = media::FrameState{.estimated_frames = count,
+                                      .extracted_frames = count,
+                                      .mask_count = state.mask_count,
+                                      .has_alpha = state.has_alpha,
+                                      .initial_extracted_frames = count},
+          .panorama_records = source.context.panorama_records};
+}
+
+// Second names of the snapshot's pictures where the run looks for its own.
+Result<> place_pictures(const Run& run, const FrozenSource& source) {
+  for (const SnapshotAsset& asset : source.snapshot.assets) {
+    const std::string folder = asset.relative_path.substr(0, asset.relative_path.find('/'));
+    if (folder != "frames" && folder != "colmap_frames" && folder != "masks") continue;
+    const Path picture = run.paths.work_dir / asset.relative_path;
+    if (platform::is_file(picture)) continue;
+    TRY(run.cancel().check());
+    TRY(platform::create_folders(picture.parent_path()));
+    TRY(media::place_file(source.folder / asset.relative_path, picture, run.cancel()));
+  }
+  return {};
+}
+
+}  // namespace
+
+Result<> take_source_project(Run& run) {
+  if (!run.state.reshoot) return {};
+  const FrozenSource source = TRY(check_reusable_results(run));
+  TRY(record_snapshot(run, source));
+  TRY(restore_reshoot_base(run.paths, source.snapshot.content_identity, run.cancel()));
+  TRY(place_pictures(run, source));
+  std::vector<SourceCheckpoint>& sources = run.inputs().sources;
+  if (std::ranges::count(sources, kSourceProjectId, &SourceCheckpoint::id) == 0)
+    sources.insert(sources.begin(), first_source(source, *run.state.reshoot));
+  run.context.report({.source = ""});
+  return project::save_project_metadata(run.paths, run.project);
+}
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,107 @@
+// Captures that are added to a finished project, with a scripted COLMAP.
+#include "pipeline/reshoot/snapshot/snapshot_creation.h"
+#include "pipeline/reshoot/snapshot/source_context.h"
+#include "pipeline/stages/scripted_captures.h"
+#include "project/project_documents.h"
+
+namespace torvane::pipeline {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class AddedPhotos : public ScriptedCaptures {
+ protected:
+  // A project that adds the photos of "house" to a finished one of "garden".
+  project::ProjectPaths add_house_to_garden(bool fallback) {
+    const auto paths = projects.make({folder / "house"});
+    colmap_knows(garden);
+    mapper_makes(1, garden);
+    write_file(folder / "context.json", *json::pretty_text(FrozenReshootSourceContext{
+                                            .source_identity = "garden",
+                                            .names = garden,
+                                            .source_batches = {{.id = "photos", .names = garden}},
+                                            .reshoot_eligible = true}));
+    SnapshotRequest request{.target = paths.work_dir / kReshootSnapshotFolder,
+                            .sparse_model = folder / "model-1",
+                            .database = folder / "known.db",
+                            .initialization = {},
+                            .files = {{folder / "context.json", std::string(kSnapshotContext)}},
+                            .coordinate_frame_id = {},
+                            .source_project_id = Uuid(),
+                            .still_unchanged = {}};
+    for (const std::string& name : garden)
+      for (const char* kind : {"frames/", "colmap_frames/"})
+        request.files.push_back({folder / "garden/0.jpg", kind + name});
+    const auto snapshot = create_reshoot_snapshot(request, {});
+    EXPECT_TRUE(snapshot) << snapshot.error().text();
+
+    auto metadata = *project::read_verified_metadata(paths.root, paths.id);
+    metadata.reshoot.emplace();
+    EXPECT_TRUE(project::save_project_metadata(paths, metadata));
+    PipelineStateFile begun = state(paths);
+    begun.reshoot.emplace().recipe.emplace().options = {.allow_fallback = fallback,
+                                                        .source_identity = "garden"};
+    EXPECT_TRUE(save_pipeline_state(paths, begun));
+    colmap_knows(both(garden, added));
+    return paths;
+  }
+  // Whether each run of the mapper went on from the finished project's model.
+  std::vector<bool> grew() {
+    std::vector<bool> found;
+    for (const std::string& line : command_lines())
+      if (line.starts_with("mapper"))
+        found.push_back(line.contains("/base-model") &&
+                        line.contains("--Mapper.fix_existing_frames 1") &&
+                        line.contains("--Mapper.constant_camera_list_path"));
+    return found;
+  }
+
+  const Names added = {picture(0, 0, 1), picture(0, 1, 1)};
+};
+
+TEST_F(AddedPhotos, JoinTheFrozenModel) {
+  const auto paths = add_house_to_garden(false);
+  mapper_makes(1, both(garden, added));
+  generate(paths);
+  const Names once = {"feature_extractor", "matches_importer", "mapper"};
+  EXPECT_EQ(steps(), once);
+  EXPECT_EQ(registered(paths), both(garden, added));
+  EXPECT_EQ(platform::read_file(paths.colmap_dir / "source-1-group-0.txt"),
+            added[0] + "\n" + added[1] + "\n");
+  const std::string pairs = *platform::read_file(paths.colmap_dir / "input-pairs.txt");
+  EXPECT_EQ(lines(pairs).size(), 3u * 2u + 1u);
+  EXPECT_EQ(state(paths).reshoot->connection_proof->new_registered, 2u);
+  generate(paths);
+  EXPECT_THAT(steps(), ElementsAre());
+
+  // What COLMAP has made is lost: it begins again with the project's model.
+  ASSERT_TRUE(platform::remove_tree(paths.colmap_dir));
+  generate(paths);
+  EXPECT_EQ(steps(), once);
+  EXPECT_EQ(registered(paths), both(garden, added));
+}
+
+TEST_F(AddedPhotos, ThatDontJoinAreTriedInOtherWays) {
+  for (const bool fallback : {false, true}) {
+    const auto paths = add_house_to_garden(fallback);
+    EXPECT_THAT(generate(paths), HasSubstr("补拍画面没有成功加入原项目"));
+    std::vector<bool> expected = {true, true};
+    if (fallback) expected.push_back(false);
+    EXPECT_EQ(grew(), expected);
+    EXPECT_EQ(state(paths).reshoot->recipe->actual.reconstruction,
+              fallback ? ReconstructionMode::kFull : ReconstructionMode::kIncremental);
+  }
+}
+
+TEST_F(AddedPhotos, NeverMoveTheModel) {
+  const auto paths = add_house_to_garden(false);
+  mapper_makes(1, both(garden, added));
+  auto moved = *read_colmap_sparse_model(folder / "model-1", reconstruction::ModelForm::kBinary);
+  moved.images[0].translation[0] += 0.001;
+  ASSERT_TRUE(write_colmap_model_binary(moved, folder / "model-1"));
+  EXPECT_EQ(generate(paths), "Reshoot reconstruction changed the frozen source coordinate frame");
+}
+
+}  // namespace
+}  // namespace torvane::pipeline
