@@ -19,6 +19,7 @@ void note_added_captures(Run& run) {
     added.reshoot_frame_count += source.names.size();
     added.registered_reshoot_count += source.adopted;
   }
+  if (added.recipe) added.recipe->expanded_matching = run.inputs().expanded_matching;
   if (!run.project.reshoot) return;
   run.project.reshoot->reshoot_frame_count = added.reshoot_frame_count;
   run.project.reshoot->registered_reshoot_count = added.registered_reshoot_count;

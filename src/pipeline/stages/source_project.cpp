@@ -50,13 +50,14 @@ SourceCheckpoint first_source(const FrozenSource& source, const ReshootState& st
           .panorama_records = source.context.panorama_records};
 }
 
-// Second names of the snapshot's pictures where the run looks for its own.
-Result<> place_pictures(const Run& run, const FrozenSource& source) {
+// Second names of the snapshot's pictures where the run looks for its own. Those that are there are
+// to be trusted, or not.
+Result<> place_pictures(const Run& run, const FrozenSource& source, bool trusted) {
   for (const SnapshotAsset& asset : source.snapshot.assets) {
     const std::string folder = asset.relative_path.substr(0, asset.relative_path.find('/'));
     if (folder != "frames" && folder != "colmap_frames" && folder != "masks") continue;
     const Path picture = run.paths.work_dir / asset.relative_path;
-    if (platform::is_file(picture)) continue;
+    if (trusted && platform::is_file(picture)) continue;
     TRY(run.cancel().check());
     TRY(platform::create_folders(picture.parent_path()));
     TRY(media::place_file(source.folder / asset.relative_path, picture, run.cancel()));
@@ -71,11 +72,12 @@ Result<> take_source_project(Run& run) {
   const FrozenSource source = TRY(check_reusable_results(run));
   TRY(record_snapshot(run, source));
   TRY(restore_reshoot_base(run.paths, source.snapshot.content_identity, run.cancel()));
-  TRY(place_pictures(run, source));
   std::vector<SourceCheckpoint>& sources = run.inputs().sources;
-  if (std::ranges::count(sources, kSourceProjectId, &SourceCheckpoint::id) == 0)
-    sources.insert(sources.begin(), first_source(source, *run.state.reshoot));
+  const bool known = std::ranges::count(sources, kSourceProjectId, &SourceCheckpoint::id) > 0;
+  TRY(place_pictures(run, source, known));
+  if (!known) sources.insert(sources.begin(), first_source(source, *run.state.reshoot));
   run.context.report({.source = ""});
+  run.report(PipelineStage::kExtractingFrames, "正在准备补拍画面");
   return project::save_project_metadata(run.paths, run.project);
 }
 
