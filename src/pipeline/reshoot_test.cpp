@@ -13,12 +13,12 @@ namespace {
 
 using project::ProjectPaths;
 
-// What is in a folder: each file with its size and times.
+// What is in a folder: each file with its size and time.
 std::map<Path, std::pair<uint64_t, Time>> all_files(const Path& folder) {
   std::map<Path, std::pair<uint64_t, Time>> files;
   for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
     const auto status = platform::link_status(entry.path()).value();
-    files[entry.path()] = {status.size, status.changed};
+    files[entry.path()] = {status.size, status.modified};
   }
   return files;
 }

@@ -75,10 +75,13 @@ Result<> take_source_project(Run& run) {
   std::vector<SourceCheckpoint>& sources = run.inputs().sources;
   const bool known = std::ranges::count(sources, kSourceProjectId, &SourceCheckpoint::id) > 0;
   TRY(place_pictures(run, source, known));
-  if (!known) sources.insert(sources.begin(), first_source(source, *run.state.reshoot));
+  if (!known) {
+    sources.insert(sources.begin(), first_source(source, *run.state.reshoot));
+    TRY(project::save_project_metadata(run.paths, run.project));
+  }
   run.context.report({.source = ""});
   run.report(PipelineStage::kExtractingFrames, "正在准备补拍画面");
-  return project::save_project_metadata(run.paths, run.project);
+  return {};
 }
 
 }  // namespace torvane::pipeline
