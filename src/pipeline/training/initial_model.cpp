@@ -24,8 +24,9 @@ Result<> move_away(const Run& run, const std::vector<InitializationFile>& files)
     const uint64_t size = TRY(platform::link_status(file.path)).size;
     TRY(reconstruction::verify_initialization(
         file.path, {.identity = file.identity, .file_size = size}, run.cancel()));
-    TRY(move_to_archive(file.path, archive / file.path.filename(), run.cancel(),
-                        platform::move_new));
+    TRY(move_to_archive(
+        file.path, archive / file.path.filename(), run.cancel(), [](const RetryArchiveIo&) {},
+        platform::move_new));
   }
   return {};
 }
