@@ -13,7 +13,7 @@ using testing::HasSubstr;
 class AddedPhotos : public ScriptedCaptures {
  protected:
   // A project that adds the photos of "house" to a finished one of "garden".
-  project::ProjectPaths add_house_to_garden(bool fallback) {
+  project::ProjectPaths add_house_to_garden(bool fallback, const ReshootPlan& plan = {}) {
     const auto paths = projects.make({folder / "house"});
     colmap_knows(garden);
     mapper_makes(1, garden);
@@ -42,6 +42,7 @@ class AddedPhotos : public ScriptedCaptures {
     PipelineStateFile begun = state(paths);
     begun.reshoot.emplace().recipe.emplace().options = {.allow_fallback = fallback,
                                                         .source_identity = "garden"};
+    begun.reshoot->recipe->actual = plan;
     EXPECT_TRUE(save_pipeline_state(paths, begun));
     colmap_knows(both(garden, added));
     return paths;
@@ -92,6 +93,17 @@ TEST_F(AddedPhotos, ThatDontJoinAreTriedInOtherWays) {
     EXPECT_EQ(state(paths).reshoot->recipe->actual.reconstruction,
               fallback ? ReconstructionMode::kFull : ReconstructionMode::kIncremental);
   }
+}
+
+TEST_F(AddedPhotos, CanMakeTheModelAnew) {
+  const auto paths = add_house_to_garden(false, {ReconstructionMode::kFull, TrainingMode::kCold});
+  mapper_makes(1, both(garden, added));
+  generate(paths);
+  const std::string commands = join(command_lines(), "\n");
+  EXPECT_THAT(commands, HasSubstr("\nexhaustive_matcher "));
+  EXPECT_THAT(commands, HasSubstr("\nmapper "));
+  EXPECT_FALSE(commands.contains("base-model"));
+  EXPECT_EQ(registered(paths), both(garden, added));
 }
 
 TEST_F(AddedPhotos, NeverMoveTheModel) {

@@ -7,13 +7,12 @@
 #include "pipeline/reshoot/source/test_source.h"
 #include "project/project_documents.h"
 #include "reconstruction/colmap/model_files.h"
+#include "reconstruction/colmap/validated_model.h"
 
 namespace torvane::pipeline {
 namespace {
 
-using testing::EndsWith;
 using testing::HasSubstr;
-using testing::Not;
 
 class ReshootSource : public testing::Test {
  protected:
@@ -129,10 +128,9 @@ TEST_F(ReshootSource, EachDamageHasItsSentence) {
        "Source database/model camera identity differs"},
       {"another camera in both",
        [&](Project p) {
-         auto scene = *reconstruction::read_colmap_sparse_model(model(p),
-                                                                reconstruction::ModelForm::kBinary);
+         auto scene = *reconstruction::load_validated_sparse_model(model(p));
          scene.cameras[0].width = 65;
-         ASSERT_TRUE(write_colmap_model_binary(scene, model(p)));
+         ASSERT_TRUE(reconstruction::write_colmap_model_binary(scene, model(p)));
        },
        "Source image/camera dimensions differ"},
       {"changes that wait beside the database",
@@ -149,7 +147,7 @@ TEST_F(ReshootSource, EachDamageHasItsSentence) {
     const std::string before = project.files();
     const auto source = validate_reshoot_source_snapshot(project.paths.id, {});
     EXPECT_EQ(source.has_value(), sentence.empty()) << name;
-    if (!source) EXPECT_THAT(source.error().text(), HasSubstr(sentence)) << name;
+    EXPECT_THAT(source ? "" : source.error().text(), HasSubstr(sentence)) << name;
     EXPECT_EQ(project.files(), before) << name;
   }
 }
