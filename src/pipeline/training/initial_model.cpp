@@ -12,7 +12,7 @@ namespace {
 
 constexpr const char* kPlacedSplats = "placed-initialization.ply";  // only while they are prepared
 
-std::optional<Similarity> placement_of(const PipelineStateFile& state) {
+std::optional<reconstruction::Similarity> placement_of(const PipelineStateFile& state) {
   return state.gps && state.gps->status == "complete" ? state.gps->transform : std::nullopt;
 }
 

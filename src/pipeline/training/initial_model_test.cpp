@@ -60,7 +60,7 @@ TEST_F(InitialModel, GoesWhereGpsHasPlacedTheModel) {
   ASSERT_TRUE(place_initialization(run));
   run.state.gps = GpsCheckpoint{
       .status = "complete",
-      .transform = Similarity{
+      .transform = reconstruction::Similarity{
           .rotation = {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}}, .scale = 2, .translation = {1, 2, 3}}};
   const auto placed = place_initialization(run);
   ASSERT_TRUE(placed) << placed.error().text();
