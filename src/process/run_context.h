@@ -6,9 +6,11 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "base/cancel_token.h"
 #include "base/enumerations.h"
+#include "base/paths.h"
 #include "process/hardware.h"
 #include "process/process_event.h"
 
@@ -31,6 +33,8 @@ struct StepProgress {
 
 struct RunContext {
   CancelToken cancel;
+  // Where its inputs must lie: for runs that an agent has started. Absent: anywhere.
+  std::optional<std::vector<Path>> authorized_roots = {};
   // Hears where each engine run's log begins and how the run ended; may be empty.
   ProcessObserver events;
   std::function<void(const StepProgress&)> progress;

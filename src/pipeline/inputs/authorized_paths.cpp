@@ -1,0 +1,48 @@
+#include "pipeline/inputs/authorized_paths.h"
+
+#include "pipeline/inputs/input_paths.h"
+#include "platform/files.h"
+
+namespace torvane::pipeline {
+
+ServiceResult<Path> authorize_material_path(const Path& path, const AuthorizedRoots& roots) {
+  auto real = platform::real_path(path);
+  if (!real) return fail("INVALID_PATH", "输入不存在或不可访问");
+  const auto holds = [&](const Path& root) {
+    return platform::real_path(root) == root && is_inside(*real, root);
+  };
+  if (!std::ranges::any_of(roots, holds))
+    return fail("PATH_NOT_AUTHORIZED", "素材路径不在设置中授权的目录内");
+  return *std::move(real);
+}
+
+ServiceResult<> list_authorized_directory(const Path& folder, const AuthorizedRoots& roots) {
+  const Path real = TRY(authorize_material_path(folder, roots));
+  for (const std::string& name : TRY(platform::list_folder(real)))
+    TRY(authorize_material_path(real / name, roots));
+  return {};
+}
+
+ServiceResult<> authorize_request_paths(const GenerationInputs& inputs,
+                                        const AuthorizedRoots& roots) {
+  // Which pictures a reconstruction uses is read from its files.
+  if (const auto* colmap = std::get_if<ReconstructionInput>(&inputs.value))
+    TRY(list_authorized_directory(colmap->input.model, roots));
+  for (const Path& path : TRY(normalize_input_paths(inputs))) {
+    if (platform::is_folder(path)) {
+      TRY(list_authorized_directory(path, roots));
+    } else {
+      TRY(authorize_material_path(path, roots));
+    }
+  }
+  return {};
+}
+
+Result<> authorize_run_inputs(const GenerationInputs& inputs, const process::RunContext& run) {
+  if (!run.authorized_roots) return {};
+  const auto authorized = authorize_request_paths(inputs, *run.authorized_roots);
+  if (!authorized) return fail(authorized.error().text());
+  return {};
+}
+
+}  // namespace torvane::pipeline
