@@ -3,7 +3,8 @@
 #include "json/json.h"
 #include "pipeline/dispatch.h"
 #include "pipeline/inputs/input_paths.h"
-#include "pipeline/run/request.h"
+#include "pipeline/request.h"
+#include "pipeline/reshoot/connection_proof.h"
 #include "project/folders.h"
 
 namespace torvane::tasks {
@@ -31,12 +32,21 @@ Result<pipeline::GenerationInputs> requested_inputs(const TaskRecord& task) {
   return inputs;
 }
 
+// Tasks that add to a finished project without saying how are older than this program.
+Result<std::optional<pipeline::ReshootRequest>> requested_reshoot(const TaskRecord& task) {
+  if (task.task_kind != "reshoot") return std::nullopt;
+  const Value parameters = task.request_parameters.value_or(json::Object());
+  const Value* options = parameters.find("reshootOptions");
+  if (!task.source_project_id || !options) return pipeline::incomplete_history_error();
+  auto agreed = TRY(json::from_value<pipeline::ReshootOptions>(*options));
+  return pipeline::ReshootRequest{*task.source_project_id, std::move(agreed)};
+}
+
 Result<pipeline::GenerationRequest> generation_request(const RunOrder& order,
                                                        const engines::EnginePaths& engines) {
   const TaskRecord& task = order.task;
-  if (task.task_kind != "generation")
-    return fail("Adding captures to a finished project is not available in this version yet");
   auto inputs = TRY(requested_inputs(task));
+  auto reshoot = TRY(requested_reshoot(task));
   return pipeline::GenerationRequest{
       .inputs = std::move(inputs),
       .quality = task.quality,
@@ -45,6 +55,7 @@ Result<pipeline::GenerationRequest> generation_request(const RunOrder& order,
       .gpu_selection = task.gpu_selection,
       .intent = task.creation_intent.value(),
       .engines = engines,
+      .reshoot = std::move(reshoot),
       .project_bound = order.project_bound};
 }
 
@@ -76,7 +87,13 @@ Result<TaskServiceSetup> generation_setup(const Path& folder, const engines::Eng
           [engines](const pipeline::GenerationInputs& inputs, const pipeline::InputRules& rules) {
             process::RunContext run;
             return pipeline::validate_generation_inputs(engines, inputs, rules, run);
-          }};
+          },
+      .check_reshoot = [engines](const pipeline::ReshootRequest& request,
+                                 const pipeline::GenerationInputs& inputs) -> Result<> {
+        process::RunContext run;
+        TRY(pipeline::confirm_reshoot(engines, request, inputs, run));
+        return {};
+      }};
 }
 
 }  // namespace torvane::tasks

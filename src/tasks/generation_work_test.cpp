@@ -4,8 +4,9 @@
 
 #include "engines/scripted_engines.h"
 #include "json/json.h"
-#include "media/pictures/picture_fixtures.h"
 #include "pipeline/inputs/input_paths.h"
+#include "pipeline/reshoot/source/inspection.h"
+#include "pipeline/reshoot/source/test_source.h"
 #include "platform/random.h"
 #include "project/catalog.h"
 #include "project/project_documents.h"
@@ -85,6 +86,36 @@ TEST_F(GenerationTasks, AreMadeOfWhatTheUserHasConfirmed) {
   tasks.wait_until_idle();
   const TaskRecord task = *tasks.find(named_only->task_id);
   EXPECT_EQ(task.runs[0].last_engine, PipelineEngine::kColmap) << task.error->message;
+}
+
+TEST_F(GenerationTasks, AddCapturesToTheProjectThatTheUserHasSeen) {
+  ready_engines();
+  const pipeline::TestSource garden(folder);
+  const Path capture = folder / "new";
+  for (const char* name : {"0.jpg", "1.jpg"})
+    garden.write(capture / name, media::fixtures::jpeg({40, 30}));
+  const auto seen = *pipeline::inspect_reshoot_source_project(garden.paths.id, {});
+  const pipeline::ReshootOptions options{.camera_relation = CameraRelation::kSame,
+                                         .source_identity = seen.source_identity};
+  TaskService tasks(*generation_setup(folder / "records", engines));
+  const TaskRequest request{
+      .input_path = capture,
+      .projects_root = folder / "projects",
+      .parameters = json::Object{{"reshootOptions", *json::to_value(options)},
+                                 {"source_project_id", garden.paths.id.text()}}};
+  const auto created = tasks.create(request);
+  ASSERT_TRUE(created) << created.error().text();
+  EXPECT_EQ(created->task_kind, "reshoot");
+  ASSERT_TRUE(tasks.start(created->task_id));
+  tasks.wait_until_idle();
+  const TaskRecord task = *tasks.find(created->task_id);
+  ASSERT_TRUE(task.project_path) << task.error->message;
+  EXPECT_EQ(project::read_verified_metadata(*task.project_path, *task.project_id)->name,
+            "garden_补拍");
+
+  std::filesystem::last_write_time(garden.paths.root / "final.ply", {});
+  EXPECT_EQ(tasks.create(request).error().code, "INPUT_CHANGED");
+  EXPECT_EQ(tasks.list()->size(), 1u);
 }
 
 }  // namespace

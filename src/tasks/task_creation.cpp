@@ -57,13 +57,16 @@ GenerationInputs single_folder(const Path& path) {
 }
 
 // Of a request to add captures to a finished project.
-ServiceResult<std::optional<Uuid>> source_project(const Value& parameters) {
+ServiceResult<std::optional<pipeline::ReshootRequest>> requested_reshoot(const Value& parameters) {
   if (!parameters.find("reshootOptions")) return std::nullopt;
-  return read_member<Uuid>(parameters, "source_project_id");
+  const auto project = TRY(read_member<Uuid>(parameters, "source_project_id"));
+  if (!project) return std::nullopt;
+  auto options = TRY(read_member<pipeline::ReshootOptions>(parameters, "reshootOptions"));
+  return pipeline::ReshootRequest{*project, *std::move(options)};
 }
 
 ServiceResult<TaskRecord> new_task(const TaskRequest& request, const Value& normal,
-                                   const InputCheck& check_inputs) {
+                                   const TaskServiceSetup& setup) {
   RequestParameters parameters = normal;
   TRY(set_request_camera_grouping_version(parameters, pipeline::kCameraGroupingPolicy));
   TRY(set_request_image_preparation_version(parameters, kImagePreparationVersion));
@@ -80,11 +83,14 @@ ServiceResult<TaskRecord> new_task(const TaskRequest& request, const Value& norm
   const auto policy = TRY(read_member<presets::GenerationPolicy>(*parameters, "generationPolicy"));
   if (!inputs && type == ProjectInputType::kImages) inputs = single_folder(*input_path);
   if (inputs)
-    TRY(check_inputs(*inputs, {.policy = policy.value_or(presets::GenerationPolicy()),
-                               .quality = request.quality}));
+    TRY(setup.check_inputs(*inputs, {.policy = policy.value_or(presets::GenerationPolicy()),
+                                     .quality = request.quality}));
+  const auto reshoot = TRY(requested_reshoot(*parameters));
+  if (reshoot)
+    TRY(setup.check_reshoot(*reshoot, inputs.value_or(pipeline::single_input(*input_path))));
   if (!request.projects_root.is_absolute()) return fail("INVALID_PATH", "项目根目录必须为绝对路径");
 
-  const auto source_project_id = TRY(source_project(*parameters));
+  const auto source_project_id = reshoot ? std::optional(reshoot->source_project_id) : std::nullopt;
   const auto gpu = TRY(read_member<process::GpuSelection>(*parameters, "gpuSelection"));
   const Time created = now();
   return TaskRecord{.ordinary_image_preparation_version = kImagePreparationVersion,
@@ -96,7 +102,7 @@ ServiceResult<TaskRecord> new_task(const TaskRequest& request, const Value& norm
                     .input_type = type,
                     .quality = request.quality,
                     .source = request.source,
-                    .task_kind = source_project_id ? "reshoot" : "generation",
+                    .task_kind = reshoot ? "reshoot" : "generation",
                     .source_project_id = source_project_id,
                     .planner_enabled = true,
                     .generation_policy = policy,
@@ -121,7 +127,7 @@ ServiceResult<TaskRecord> TaskService::create(const TaskRequest& request) {
     if (auto made = TRY(find_created(request, parameters))) return *std::move(made);
   }
   // Looking at the captures may take long; other tasks can be listed and cancelled meanwhile.
-  TaskRecord task = TRY(new_task(request, parameters, setup_.check_inputs));
+  TaskRecord task = TRY(new_task(request, parameters, setup_));
 
   std::lock_guard changes(changes_);
   if (auto made = TRY(find_created(request, parameters))) return *std::move(made);

@@ -8,6 +8,7 @@
 #include <condition_variable>
 
 #include "pipeline/inputs/request_validation.h"
+#include "pipeline/reshoot/source/confirmation.h"
 #include "pipeline/run/pipeline_result.h"
 #include "process/run_context.h"
 #include "project/project_metadata.h"
@@ -29,11 +30,16 @@ using RunWork =
 using InputCheck =
     std::function<Result<>(const pipeline::GenerationInputs&, const pipeline::InputRules&)>;
 
+// The same for captures that are to be added to a finished project, and for that project.
+using ReshootCheck =
+    std::function<Result<>(const pipeline::ReshootRequest&, const pipeline::GenerationInputs&)>;
+
 struct TaskServiceSetup {
   Path folder;           // where tasks.json lies; no other program uses it meanwhile
   Path generation_lock;  // the same file for all programs
   RunWork work;
   InputCheck check_inputs;
+  ReshootCheck check_reshoot;
 };
 
 struct TaskRequest {

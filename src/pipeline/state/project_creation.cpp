@@ -39,6 +39,7 @@ ProjectMetadata first_metadata(const NewProject& project, const ProjectPaths& pa
   metadata.input_type = project.input_type;
   metadata.quality = project.quality;
   metadata.project_path = paths.root;
+  metadata.reshoot = project.reshoot;
   return metadata;
 }
 

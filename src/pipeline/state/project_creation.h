@@ -25,6 +25,7 @@ struct NewProject {
   std::optional<Uuid> workspace_task_id;  // the intent's comes first
   // A project with an intent joins the catalog only when it is bound to its task.
   bool register_in_catalog = false;
+  std::optional<project::ReshootProvenance> reshoot = {};  // of a project that adds to another
 };
 
 struct CreatedProject {

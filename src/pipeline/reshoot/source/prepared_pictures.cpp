@@ -5,6 +5,7 @@
 #include "media/pictures/picture.h"
 #include "media/working_images.h"
 #include "pipeline/artifacts/stage_reuse.h"
+#include "pipeline/reshoot/snapshot/source_context.h"
 #include "reconstruction/colmap/model_files.h"
 
 namespace torvane::pipeline {
@@ -18,27 +19,54 @@ std::unexpected<Error> incomplete_pictures(const Error& failure) {
               failure.text());
 }
 
+using Pictures = std::map<std::string, PreparedPicture>;
+
+Result<> add(const std::vector<std::string>& names, const PreparedPicture& picture,
+             Pictures& pictures) {
+  for (const std::string& name : names)
+    if (!reconstruction::is_safe_image_name(name) || !pictures.emplace(name, picture).second)
+      return fail("Prepared image names are unsafe or duplicated");
+  return {};
+}
+
+// Of pictures that were taken over from an earlier project only its snapshot tells the rules.
+Result<> add_inherited(const project::ProjectPaths& paths, const SourceCheckpoint& source,
+                       const CancelToken& cancel, Pictures& pictures) {
+  Pictures inherited;
+  for (const auto& batch : TRY(load_reshoot_snapshot_v3(paths, cancel)).source_batches)
+    TRY(add(batch.names, {.preparation_version = batch.ordinary_image_preparation_version},
+            inherited));
+  for (const std::string& name : source.names) {
+    const auto picture = inherited.find(name);
+    if (picture == inherited.end()) return snapshot_mapping_error();
+    TRY(add({name}, picture->second, pictures));
+  }
+  return {};
+}
+
 }  // namespace
 
-Result<std::map<std::string, PreparedPicture>> collect_prepared_image_policies(
-    const PipelineStateFile& state) {
+Result<Pictures> collect_prepared_image_policies(const project::ProjectPaths& paths,
+                                                 const PipelineStateFile& state,
+                                                 const CancelToken& cancel) {
   TRY(check_saved_policy_versions(state));
-  std::map<std::string, PreparedPicture> pictures;
+  Pictures pictures;
   for (const SourceCheckpoint& source : state.inputs->sources) {
+    if (source.id == kSourceProjectId) {
+      TRY(add_inherited(paths, source, cancel, pictures));
+      continue;
+    }
     const auto version = source.ordinary_image_preparation_version;
     const bool has_masks = source.frames && source.frames->mask_count.value_or(0) != 0;
-    const PreparedPicture picture{.preparation_version = version,
-                                  .has_mask = !version && has_masks};
-    for (const std::string& name : source.names)
-      if (!reconstruction::is_safe_image_name(name) || !pictures.emplace(name, picture).second)
-        return fail("Prepared image names are unsafe or duplicated");
+    TRY(add(source.names, {.preparation_version = version, .has_mask = !version && has_masks},
+            pictures));
   }
   return pictures;
 }
 
 Result<std::map<std::string, media::PictureSize>> check_prepared_pictures(
     const project::ProjectPaths& paths, const PipelineStateFile& state, const CancelToken& cancel) {
-  const auto pictures = TRY(collect_prepared_image_policies(state));
+  const auto pictures = TRY(collect_prepared_image_policies(paths, state, cancel));
   std::vector<std::string> names;
   std::map<std::string, media::PictureSize> sizes;
   for (const auto& [name, picture] : pictures) {

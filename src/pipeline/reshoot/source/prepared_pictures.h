@@ -16,7 +16,7 @@ struct PreparedPicture {
 
 // By name.
 Result<std::map<std::string, PreparedPicture>> collect_prepared_image_policies(
-    const PipelineStateFile& state);
+    const project::ProjectPaths& paths, const PipelineStateFile& state, const CancelToken& cancel);
 
 // Every picture is there, and so are COLMAP's copy and the mask that belong to it. Gives the sizes
 // in which COLMAP has seen them.

@@ -2,7 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include "json/json.h"
 #include "pipeline/publication/transaction.h"
+#include "pipeline/reshoot/snapshot/snapshot_creation.h"
+#include "pipeline/reshoot/snapshot/source_context.h"
 #include "pipeline/reshoot/source/inspection.h"
 #include "pipeline/reshoot/source/test_source.h"
 #include "project/project_documents.h"
@@ -164,6 +167,46 @@ TEST_F(ReshootSource, TheModelThatPositionsHavePlacedIsTaken) {
   const auto source = validate_reshoot_source_snapshot(project.paths.id, {});
   ASSERT_TRUE(source) << source.error().text();
   EXPECT_EQ(source->sparse_model, placed);
+}
+
+TEST_F(ReshootSource, MayHaveAddedToAProjectItself) {
+  const TestSource project(folder);
+  std::vector<std::string> names;
+  project.change_state([&](PipelineStateFile& state) {
+    SourceCheckpoint& photos = state.inputs->sources[0];
+    photos.id = kSourceProjectId;
+    photos.ordinary_image_preparation_version.reset();
+    names = photos.names;
+  });
+  EXPECT_FALSE(validate_reshoot_source_snapshot(project.paths.id, {})) << "no snapshot";
+  const auto take_over = [&](const std::vector<std::string>& known) {
+    const FrozenReshootSourceContext context{
+        .names = known,
+        .source_batches = {{.id = "photos",
+                            .names = known,
+                            .ordinary_image_preparation_version = 1}},
+        .reshoot_eligible = true};
+    project.write(folder / "context.json", *json::pretty_text(context));
+    const Path snapshot = project.paths.work_dir / kReshootSnapshotFolder;
+    ASSERT_TRUE(platform::remove_tree(snapshot));
+    const SnapshotRequest request{
+        .target = snapshot,
+        .sparse_model = project.paths.colmap_dir / "authoritative",
+        .database = project.paths.colmap_dir / "database.db",
+        .initialization = {},
+        .files = {{folder / "context.json", std::string(kSnapshotContext)}},
+        .coordinate_frame_id = {},
+        .source_project_id = Uuid(),
+        .still_unchanged = {}};
+    const auto created = create_reshoot_snapshot(request, {});
+    ASSERT_TRUE(created) << created.error().text();
+  };
+  take_over(names);
+  const auto source = validate_reshoot_source_snapshot(project.paths.id, {});
+  EXPECT_TRUE(source) << source.error().text();
+  take_over({names[0]});
+  EXPECT_EQ(validate_reshoot_source_snapshot(project.paths.id, {}).error().detail(),
+            "Reshoot snapshot source mapping is inconsistent");
 }
 
 TEST_F(ReshootSource, IsKnownByAllThatIsTakenFromIt) {

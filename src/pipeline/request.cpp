@@ -1,7 +1,8 @@
-#include "pipeline/run/request.h"
+#include "pipeline/request.h"
 
+#include "pipeline/inputs/authorized_paths.h"
 #include "pipeline/inputs/input_identity.h"
-#include "pipeline/state/project_creation.h"
+#include "pipeline/reshoot/source/new_project.h"
 #include "pipeline/state/run_documents.h"
 #include "presets/current_config.h"
 #include "project/catalog.h"
@@ -11,11 +12,14 @@ namespace torvane::pipeline {
 namespace {
 
 // Whoever names a capture without having looked at it means it as it is now.
-Result<> identify(GenerationInputs& inputs) {
-  auto* materials = std::get_if<MaterialInputs>(&inputs.value);
+Result<> complete_captures(GenerationRequest& request) {
+  auto* materials = std::get_if<MaterialInputs>(&request.inputs.value);
   if (!materials) return {};
-  for (MaterialInput& material : materials->items)
+  for (MaterialInput& material : materials->items) {
     if (!material.identity) material.identity = TRY(compute_input_identity(material.source));
+    if (request.reshoot && !material.camera_relation)
+      material.camera_relation = request.reshoot->options.camera_relation;
+  }
   return {};
 }
 
@@ -44,10 +48,24 @@ PipelineStateFile first_state(const GenerationRequest& request, const RunHardwar
   return state;
 }
 
+// The finished project is looked at before there is a new one: a refusal leaves nothing behind.
+Result<> begin_reshoot(const GenerationRequest& request, NewProject& project,
+                       PipelineStateFile& state, process::RunContext& run) {
+  const ConfirmedReshoot confirmed =
+      TRY(confirm_reshoot(request.engines, *request.reshoot, request.inputs, run));
+  ReshootOptions options = request.reshoot->options;
+  options.allow_fallback = request.policy.auto_retry_enabled;
+  describe_reshoot(confirmed, request.inputs, project);
+  state.reshoot = TRY(first_reshoot_state(confirmed, std::move(options), request.inputs,
+                                          request.intent.project_id));
+  return {};
+}
+
 Result<CreatedProject> create_project(const GenerationRequest& request, const RunHardware& hardware,
-                                      const process::RunContext& run) {
+                                      process::RunContext& run) {
   NewProject project{.quality = request.quality, .intent = request.intent};
   PipelineStateFile state = first_state(request, hardware);
+  if (request.reshoot) TRY(begin_reshoot(request, project, state, run));
   const MaterialInput* material = single_material(request.inputs);
   // Photos that were picked by hand stay where they are: the run looks for them there.
   if (material && !std::holds_alternative<ImageFiles>(material->source.value)) {
@@ -62,7 +80,7 @@ Result<CreatedProject> create_project(const GenerationRequest& request, const Ru
                                       });
   }
   const bool is_colmap = std::holds_alternative<ReconstructionInput>(request.inputs.value);
-  project.name = is_colmap ? "colmap" : material ? "images" : "mixed";
+  if (project.name.empty()) project.name = is_colmap ? "colmap" : material ? "images" : "mixed";
   project.input_type = ProjectInputType::kImages;
   return create_project_folder(project, std::move(state));
 }
@@ -84,9 +102,10 @@ Result<> bind(const CreatedProject& created, const GenerationRequest& request) {
 
 Result<project::ProjectPaths> prepare_generation_request(GenerationRequest request,
                                                          process::RunContext& run) {
+  TRY(authorize_run_inputs(request.inputs, run));
   const RunHardware hardware =
       TRY(resolve_gpu_selection(request.engines, request.gpu_selection, run));
-  TRY(identify(request.inputs));
+  TRY(complete_captures(request));
   const CreatedProject created = TRY(create_project(request, hardware, run));
   TRY(bind(created, request));
   return created.paths;
@@ -97,6 +116,7 @@ Result<> prepare_next_run(const project::ProjectPaths& paths, const engines::Eng
                           const process::RunContext& run) {
   const RunHardware hardware = TRY(resolve_gpu_selection(engines, selection, run));
   PipelineStateFile state = TRY(load_pipeline_state(paths));
+  if (state.inputs) TRY(authorize_run_inputs(state.inputs->request, run));
   if (state.gpu_selection == selection && state.resolved_hardware == hardware.plan) return {};
   state.gpu_selection = selection;
   state.resolved_hardware = hardware.plan;

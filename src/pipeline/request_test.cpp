@@ -1,15 +1,16 @@
-#include "pipeline/run/request.h"
+#include "pipeline/request.h"
 
 #include <gmock/gmock.h>
 
 #include "engines/gpu_selection.h"
 #include "engines/scripted_engines.h"
-#include "media/pictures/picture_fixtures.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
-#include "pipeline/state/run_documents.h"
+#include "pipeline/reshoot/source/new_project.h"
+#include "pipeline/reshoot/source/test_source.h"
 #include "platform/random.h"
 #include "project/catalog.h"
+#include "project/project_documents.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -85,6 +86,61 @@ TEST_F(Requests, PhotosMayBeUprightAndLevel) {
   request.inputs = single_input(folder / "photos");
   const auto paths = prepare_generation_request(request, run);
   EXPECT_TRUE(paths) << paths.error().text();
+}
+
+TEST_F(Requests, AddToAFinishedProjectInAProjectOfTheirOwn) {
+  const TestSource garden(folder);
+  const std::string before = garden.files();
+  const auto inspection = *inspect_reshoot_source_project(garden.paths.id, {});
+  garden.write(folder / "new/1.jpg", media::fixtures::jpeg({48, 32}));
+  garden.write(folder / "new/2.jpg", media::fixtures::jpeg({48, 36}));
+  request.inputs = single_input(folder / "new");
+  request.intent.project_path = folder / "projects/more";
+  request.reshoot = ReshootRequest{garden.paths.id,
+                                   {.condition = ModelCondition::kGood,
+                                    .camera_relation = CameraRelation::kSame,
+                                    .allow_fallback = false,
+                                    .source_identity = inspection.source_identity}};
+  const auto paths = prepare_generation_request(request, run);
+  ASSERT_TRUE(paths) << paths.error().text();
+  EXPECT_THAT(bound, testing::ElementsAre("garden_补拍"));
+  const auto project = *project::read_verified_metadata(paths->root, paths->id);
+  ASSERT_TRUE(project.reshoot);
+  EXPECT_EQ(project.reshoot->source_project_id, garden.paths.id);
+  EXPECT_EQ(project.reshoot->source_final_ply, garden.paths.root / "final.ply");
+  EXPECT_EQ(project.reshoot->source_image_count, 2u);
+
+  const PipelineStateFile state = *load_pipeline_state(*paths);
+  ASSERT_TRUE(state.reshoot && state.reshoot->recipe);
+  EXPECT_FALSE(state.reshoot->source_snapshot_complete);
+  const ReshootRecipe& recipe = *state.reshoot->recipe;
+  EXPECT_EQ(recipe.batch_id, "02000000000000000000000000000000");
+  EXPECT_EQ(recipe.options.source_identity, inspection.source_identity);
+  EXPECT_TRUE(recipe.options.allow_fallback) << "the policy says whether the run may";
+  const auto& capture = std::get<MaterialInputs>(state.inputs->request.value).items[0];
+  EXPECT_EQ(capture.camera_relation, CameraRelation::kSame);
+  EXPECT_EQ(recipe.stored_input_identity, fmt::format("[\"{}\"]", *capture.identity));
+
+  const auto plan = [&](ModelCondition condition, bool warm) {
+    const auto first = first_reshoot_state({.source = {}, .inspection = {.warm_available = warm}},
+                                           {.condition = condition}, request.inputs, {});
+    EXPECT_EQ(first->recipe->initial, first->recipe->actual);
+    return std::pair(first->recipe->actual.reconstruction, first->recipe->actual.training);
+  };
+  using enum ReconstructionMode;
+  using enum TrainingMode;
+  EXPECT_EQ(plan(ModelCondition::kGood, true), std::pair(kIncremental, kWarm));
+  EXPECT_EQ(plan(ModelCondition::kGood, false), std::pair(kIncremental, kCold));
+  EXPECT_EQ(plan(ModelCondition::kAppearance, true), std::pair(kIncremental, kCold));
+  EXPECT_EQ(plan(ModelCondition::kUnsure, true), std::pair(kIncremental, kCold));
+  EXPECT_EQ(plan(ModelCondition::kGeometry, true), std::pair(kFull, kCold));
+
+  // The project has changed since the user agreed to it.
+  std::filesystem::last_write_time(garden.paths.root / "final.ply", {});
+  request.intent.project_path = folder / "projects/other";
+  EXPECT_THAT(prepare_generation_request(request, run).error().text(),
+              testing::HasSubstr("INPUT_CHANGED"));
+  EXPECT_FALSE(platform::path_exists(request.intent.project_path));
 }
 
 TEST_F(Requests, LeaveNothingOnAMachineThatCannotGenerate) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "pipeline/inputs/generation_inputs.h"
+#include "pipeline/reshoot/source/confirmation.h"
 #include "pipeline/run/readiness.h"
 #include "presets/generation_policy.h"
 #include "project/creation_intent.h"
@@ -18,6 +19,7 @@ struct GenerationRequest {
   std::optional<process::GpuSelection> gpu_selection;
   project::ProjectCreationIntent intent;
   engines::EnginePaths engines;
+  std::optional<ReshootRequest> reshoot;  // the captures are added to a finished project
   // Hears of the project when it is complete; its failure ends the run.
   std::function<Result<>(const project::ProjectMetadata&)> project_bound;
 };

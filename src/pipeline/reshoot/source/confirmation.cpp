@@ -1,0 +1,72 @@
+#include "pipeline/reshoot/source/confirmation.h"
+
+#include "pipeline/inputs/material_analysis.h"
+#include "pipeline/reshoot/source/own_material.h"
+
+namespace torvane::pipeline {
+namespace {
+
+std::unexpected<Error> unanswered(std::string_view question) {
+  return fail(
+      Error::message("CONFIRMATION_REQUIRED").with_context(fmt::format("question={}", question)));
+}
+
+// What was found in the captures and what the user has made of it.
+struct Capture {
+  media::ProjectionDetection detection;
+  VideoProjection projection = VideoProjection::kAuto;
+};
+
+Result<Capture> look_at(const engines::EnginePaths& engines, const MaterialInput& material,
+                        process::RunContext& run) {
+  // No frames are planned here, so any tier will do.
+  auto analysis = TRY(analyze_material(engines, material, Quality::kFast, {}, run));
+  const auto projection = TRY(
+      media::resolve_input_projection_choice(material.projection, analysis.projection_detection));
+  return Capture{std::move(analysis.projection_detection), projection};
+}
+
+}  // namespace
+
+std::optional<std::string> find_incompatibility(VideoProjection project,
+                                                const media::ProjectionDetection& capture,
+                                                VideoProjection choice) {
+  const bool can_be =
+      project == VideoProjection::kEquirectangular ? capture.supported_erp : !capture.confirmed_erp;
+  if (can_be && (choice == VideoProjection::kAuto || choice == project)) return std::nullopt;
+  return "全景项目仅支持完整全景视频或全景图片补拍，暂不支持普通素材。";
+}
+
+Result<> check_new_captures(const engines::EnginePaths& engines, const ConfirmedReshoot& project,
+                            const GenerationInputs& inputs, process::RunContext& run) {
+  for (const MaterialInput& material : std::get<MaterialInputs>(inputs.value).items) {
+    const auto [detection, projection] = TRY(look_at(engines, material, run));
+    if (const auto reason =
+            find_incompatibility(project.inspection.projection, detection, projection))
+      return fail(*reason);
+    TRY(reject_reused_source_material(project.source, material.source, run.cancel));
+  }
+  return {};
+}
+
+Result<ConfirmedReshoot> confirm_reshoot(const engines::EnginePaths& engines,
+                                         const ReshootRequest& request,
+                                         const GenerationInputs& inputs, process::RunContext& run) {
+  const auto* materials = std::get_if<MaterialInputs>(&inputs.value);
+  if (!materials) return fail("补拍暂不支持导入 COLMAP 重建结果，请添加视频或图片。");
+  for (const MaterialInput& material : materials->items)
+    if (TRY(look_at(engines, material, run)).projection != VideoProjection::kEquirectangular &&
+        !material.camera_relation && !request.options.camera_relation)
+      return unanswered("camera_relation");
+  if (request.options.source_identity.empty()) return unanswered("source_project");
+
+  ConfirmedReshoot confirmed;
+  confirmed.source = TRY(validate_reshoot_source_snapshot(request.source_project_id, run.cancel));
+  confirmed.inspection = TRY(inspect_reshoot_source(confirmed.source));
+  if (confirmed.inspection.source_identity != request.options.source_identity)
+    return fail("INPUT_CHANGED: 原项目已发生变化，请重新分析后再生成");
+  TRY(check_new_captures(engines, confirmed, inputs, run));
+  return confirmed;
+}
+
+}  // namespace torvane::pipeline

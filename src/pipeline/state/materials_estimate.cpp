@@ -1,0 +1,40 @@
+#include "pipeline/state/materials_estimate.h"
+
+#include "media/video/video_frames.h"
+#include "platform/processors.h"
+#include "presets/resolution_plan.h"
+#include "presets/training_preset.h"
+
+namespace torvane::pipeline {
+
+bool is_processor(const process::TrainerGpuDevice& card) { return card.driver == "cpu"; }
+
+std::optional<RuntimeEstimate> estimate_materials_generation_time(
+    const std::vector<MaterialAnalysis>& captures, Quality quality,
+    const process::TrainerGpuDevice& card) {
+  PlannedRun run{.quality = quality};
+  const std::optional<uint64_t> memory_mib = card.total_memory_mb;
+  if (is_processor(card)) run.processor_threads = platform::free_threads();
+  for (const MaterialAnalysis& capture : captures) {
+    const auto& images = capture.image_sequence;
+    run.total_frames += images ? images->image_count : capture.video->total_frames;
+    run.frame_count += images ? images->image_count : capture.plan->estimated_frames;
+  }
+  if (run.frame_count == 0) return std::nullopt;
+  const MaterialAnalysis& first = captures[0];
+  run.from_images = captures.size() > 1 || !first.video;
+  const media::PictureSize size =
+      first.video ? media::display_size(*first.video)
+                  : media::PictureSize{first.image_sequence->width, first.image_sequence->height};
+  const presets::PlannerResolutionPlan plan = presets::select_initial_brush_profile(
+      quality, memory_mib, size.width, size.height, first.video.has_value());
+  run.working_width = plan.working_width;
+  run.preset = presets::brush_preset_for_plan(quality, memory_mib, plan);
+  run.calibration_key = plan.policy_version;
+  // Without a history of this machine the estimate is a general one.
+  auto history = collect_runtime_history().value_or(std::vector<FinishedRun>());
+  std::erase_if(history, [&](const FinishedRun& earlier) { return earlier.device != card.name; });
+  return estimate_generation_time(run, history);
+}
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,17 @@
+// How long a generation from these captures will take.
+#pragma once
+
+#include "pipeline/inputs/material_analysis.h"
+#include "pipeline/state/time_estimate.h"
+
+namespace torvane::pipeline {
+
+// Nothing when not one frame is planned. Only earlier runs on the same card count.
+std::optional<RuntimeEstimate> estimate_materials_generation_time(
+    const std::vector<MaterialAnalysis>& captures, Quality quality,
+    const process::TrainerGpuDevice& card);
+
+// The trainer lists the processor among the cards where there is no other.
+bool is_processor(const process::TrainerGpuDevice& card);
+
+}  // namespace torvane::pipeline
