@@ -4,6 +4,7 @@
 #include "bin/merivon/forecast.h"
 #include "bin/merivon/generation_view.h"
 #include "bin/merivon/gpu_choice.h"
+#include "bin/merivon/reshoot.h"
 #include "engines/gpu_selection.h"
 #include "json/json.h"
 #include "pipeline/inputs/input_paths.h"
@@ -58,15 +59,16 @@ ServiceResult<platform::FileLock> own_task_records(const Path& folder) {
   return fail("TASK_BUSY", "CLI task records are already in use: " + lock.error().detail());
 }
 
-Result<tasks::TaskRequest> task_request(const Captures& captures, const GpuSelection& gpu,
-                                        const Path& projects_root) {
+Result<tasks::TaskRequest> task_request(const Generate& request, const Captures& captures,
+                                        const std::optional<pipeline::ReshootOptions>& reshoot,
+                                        const GpuSelection& gpu, const Path& projects_root) {
   const pipeline::GenerationInputs inputs{captures.materials};
   json::Value parameters = json::Object();
   parameters.set("generationPolicy", TRY(json::to_value(captures.policy)));
   parameters.set("gpuSelection", TRY(json::to_value(gpu)));
   parameters.set("inputs", TRY(json::to_value(inputs)));
-  parameters.set("reshootOptions", nullptr);
-  parameters.set("source_project_id", nullptr);
+  parameters.set("reshootOptions", TRY(json::to_value(reshoot)));
+  parameters.set("source_project_id", TRY(json::to_value(request.source_project)));
   return tasks::TaskRequest{.source = "cli",
                             .input_path = pipeline::primary_input_path(inputs),
                             .projects_root = projects_root,
@@ -130,10 +132,6 @@ Result<Output> outcome(const TaskRecord& task, const Console& console) {
 }  // namespace
 
 Result<Output> generate(const Generate& request, const Console& console) {
-  if (request.source_project && !request.inspect)
-    return fail(
-        "merivon can't add captures to a finished project yet (--source-project); without that "
-        "option they become a model of their own");
   const Captures captures = TRY(inspect_captures(request, console));
 
   console.run.report({.message = "looking for graphics cards"});
@@ -148,9 +146,10 @@ Result<Output> generate(const Generate& request, const Console& console) {
 
   const GpuSelection selection = TRY(require_gpu(gpu.selection, gpu.cards));
   TRY(check_captures(captures, console));
+  const auto reshoot = TRY(prepare_reshoot(request, captures, console));
   const Path projects_root =
       TRY(platform::absolute_path(request.projects_root.value_or(settings.projects_root)));
-  const auto task = TRY(task_request(captures, selection, projects_root));
+  const auto task = TRY(task_request(request, captures, reshoot, selection, projects_root));
   const Forecast time = forecast(captures, *engines::find_selected_gpu(selection, gpu.cards));
   return outcome(TRY(run_task(task, time, console)), console);
 }

@@ -5,7 +5,8 @@
 #include "bin/merivon/run_merivon.h"
 #include "engines/scripted_engines.h"
 #include "json/json.h"
-#include "media/pictures/picture_fixtures.h"
+#include "pipeline/reshoot/source/inspection.h"
+#include "pipeline/reshoot/source/test_source.h"
 #include "pipeline/run/pipeline_result.h"
 #include "pipeline/run/test_project.h"
 #include "platform/file_lock.h"
@@ -77,7 +78,11 @@ TEST_F(Generate, RefusalsNameTheOptionThatAnswersThem) {
       {{"few"}, "--accept-small-image-warning"},
       {{"many"}, "--image-order"},
       {{"enough", "--source-project", "98d17f0b-eac3-45e5-966e-cd39d3a4cabc"},
-       "without that option"},
+       "外部进程执行失败：CONFIRMATION_REQUIRED: --camera-relation is required for every ordinary "
+       "source\n"},
+      {{"enough", "--source-project", "98d17f0b-eac3-45e5-966e-cd39d3a4cabc", "--camera-relation",
+        "same"},
+       "项目索引中不存在该项目"},
   };
   for (const auto& [arguments, error] : cases) {
     const Outcome outcome = generate(arguments);
@@ -97,6 +102,28 @@ TEST_F(Generate, RefusalsNameTheOptionThatAnswersThem) {
     EXPECT_THAT(outcome.errors,
                 HasSubstr("What is finished stays in " + (folder / "projects/images-").native()));
   }
+}
+
+TEST_F(Generate, AddsCapturesToAFinishedProject) {
+  const pipeline::TestSource garden(folder);
+  const std::string before = garden.files();
+  make_photos("new", 2);
+  std::vector<std::string> arguments = {"new", "--source-project", garden.paths.id.text(),
+                                        "--camera-relation", "same"};
+  EXPECT_EQ(generate(arguments).errors,
+            "外部进程执行失败：CONFIRMATION_REQUIRED: --model-condition is required\n");
+  arguments.insert(arguments.end(), {"--model-condition", "good"});
+  const Outcome outcome = generate(arguments);
+  EXPECT_THAT(outcome.errors,
+              HasSubstr("What is finished stays in " + (folder / "projects/reshoot-").native()));
+  EXPECT_EQ(garden.files(), before);
+  const auto entries = project::load_project_index();
+  ASSERT_TRUE(entries && entries->size() == 2);
+  const auto& [id, project] = entries->back();
+  EXPECT_EQ(project::read_verified_metadata(project, id)->name, "garden_补拍");
+
+  arguments[0] = "photos";
+  EXPECT_THAT(generate(arguments).errors, StartsWith("外部进程执行失败：补拍时不能再次使用原素材"));
 }
 
 TEST_F(Generate, InspectsWithoutMakingAnything) {
@@ -237,6 +264,11 @@ TEST(GenerateForReal, PhotosBecomeAModel) {
   EXPECT_THAT(outcome.errors, EndsWith(" and 12 of 12 pictures joined.\n"));
   const auto tasks = platform::read_file(folder / "new/projects/.cli-task-records/tasks.json");
   EXPECT_THAT(tasks.value_or(""), HasSubstr("\"source\": \"cli\""));
+
+  setenv("XDG_DATA_HOME", (folder / "data").c_str(), 1);
+  const auto source =
+      pipeline::inspect_reshoot_source_project(*Uuid::parse(result->project_id), {});
+  EXPECT_TRUE(source) << source.error().text();
 }
 
 }  // namespace
