@@ -14,6 +14,8 @@ using reconstruction::Point;
 
 constexpr size_t kFewestPlaces = 5;
 constexpr double kLeastExtent = 5;  // metres
+// So far from the origin, up is another direction, and splats lose their last millimetres.
+constexpr double kFarOff = 10'000;
 
 std::vector<GpsRecord> with_altitude(const std::vector<GpsRecord>& records) {
   std::vector<GpsRecord> found;
@@ -82,9 +84,16 @@ bool agrees(const Point& camera, const Point& position, const media::GpsFix& fix
 std::optional<media::GpsFix> choose_gps_origin(const std::optional<media::GpsFix>& given,
                                                const std::vector<GpsRecord>& records) {
   if (given || records.empty()) return given;
-  const auto high = std::ranges::find_if(
-      records, [](const GpsRecord& record) { return record.fix.altitude.has_value(); });
-  return (high == records.end() ? records.begin() : high)->fix;
+  std::vector<GpsRecord> usable = with_altitude(records);
+  if (usable.empty()) usable = records;
+  const auto is_near = [](const Point& place) {
+    return std::hypot(place[0], place[1], place[2]) < kFarOff;
+  };
+  for (const GpsRecord& record : usable) {
+    const auto near = std::ranges::count_if(local_positions(usable, record.fix), is_near);
+    if (static_cast<size_t>(2 * near) > usable.size()) return record.fix;
+  }
+  return usable.front().fix;
 }
 
 std::vector<Point> local_positions(const std::vector<GpsRecord>& records,

@@ -9,7 +9,7 @@
 namespace torvane::pipeline {
 
 // From which all positions are measured: the given fix, else the first with an altitude, else the
-// first.
+// first. One that is far from most others is passed over.
 std::optional<media::GpsFix> choose_gps_origin(const std::optional<media::GpsFix>& given,
                                                const std::vector<GpsRecord>& records);
 

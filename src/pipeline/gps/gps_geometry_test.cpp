@@ -90,6 +90,8 @@ TEST(GpsGeometry, MeasuresFromThePhotoThatKnowsItsHeight) {
   std::vector<GpsRecord> records = photos(kSquare);
   records[0].fix.altitude.reset();
   EXPECT_EQ(choose_gps_origin({}, records)->longitude, records[1].fix.longitude);
+  records[1].fix.latitude = records[1].fix.longitude = 0;
+  EXPECT_EQ(choose_gps_origin({}, records)->longitude, records[2].fix.longitude) << "far off";
   EXPECT_EQ(choose_gps_origin(kOrigin, records)->longitude, 11);
   EXPECT_FALSE(choose_gps_origin({}, {}));
 }

@@ -68,6 +68,7 @@ class GpsRun {
   }
 
   Result<bool> colmap_knows(const char* command) const;
+  Result<> copy_database() const;
   Result<> write_priors(const std::vector<GpsRecord>& records) const;
   Result<> match_neighbours();
   Result<> grow_model();
@@ -90,6 +91,21 @@ Result<bool> GpsRun::colmap_knows(const char* command) const {
                                               .time_limit = std::chrono::seconds(15)},
                                              run_.cancel()));
   return output.success();
+}
+
+// Another program may hold the database for a while, such as one that makes backups.
+Result<> GpsRun::copy_database() const {
+  using namespace std::chrono_literals;
+  const auto give_up = std::chrono::steady_clock::now() + 30s;
+  while (true) {
+    TRY(run_.cancel().check());
+    auto copied =
+        backup_colmap_database(run_.paths.root, run_.database(), database_, run_.cancel());
+    if (copied || copied.error().io_kind() != IoKind::kWouldBlock) return copied;
+    if (std::chrono::steady_clock::now() > give_up)
+      return fail(Error::io(IoKind::kWouldBlock, "GPS database backup remained locked"));
+    run_.cancel().wait_for(10ms);
+  }
 }
 
 Result<> GpsRun::write_priors(const std::vector<GpsRecord>& records) const {
@@ -205,7 +221,7 @@ Result<std::optional<GpsReconstruction>> GpsRun::run() {
 
   TRY(platform::remove_tree(folder_));
   TRY(platform::create_folders(folder_));
-  TRY(backup_colmap_database(run_.paths.root, run_.database(), database_, run_.cancel()));
+  TRY(copy_database());
   TRY(write_priors(request_.manifest.records));
   TRY(match_neighbours());
   // Height counts from here on.

@@ -62,14 +62,16 @@ Result<bool> keep_outcome(const Run& run, const GpsCheckpoint& attempt) {
 Result<> place_model(Run& run, GpsManifest manifest, bool keeps_origin) {
   tell(run, "[GPS] detected");
   GpsCheckpoint& gps = *run.state.gps;
+  GpsRequest request{.mapper = TRY(mapper_command(run))};
+  // An input model stays in its place, whatever comes of the new photos.
+  gps.reference_valid = keeps_origin && request.mapper.input_model;
   const bool metric = has_metric_gps_reference(manifest.records, *manifest.origin);
   if (!metric && !has_sufficient_gps_geometry(manifest.records, *manifest.origin)) {
     revert_to_non_gps_reconstruction(run, "insufficient GPS geometry or positioning accuracy");
     return {};
   }
-  GpsRequest request{.manifest = std::move(manifest), .metric = metric};
-  request.mapper = TRY(mapper_command(run));
-  gps.reference_valid = keeps_origin && request.mapper.input_model;
+  request.manifest = std::move(manifest);
+  request.metric = metric;
   const auto made = TRY(run_gps_reconstruction(run, request));
   if (!made) {
     revert_to_non_gps_reconstruction(run, "native GPS alignment did not pass validation");

@@ -1,4 +1,5 @@
 // What a run makes of the positions in its photos, with a COLMAP that does what the test says.
+#include "base/sqlite.h"
 #include "media/pictures/picture_fixtures.h"
 #include "pipeline/gps/gps_records.h"
 #include "pipeline/reshoot/frozen_source.h"
@@ -273,6 +274,17 @@ TEST_F(Gps, AsksWhatThisColmapCanDo) {
               HasSubstr("This COLMAP has no pose_prior_mapper"));
 }
 
+TEST_F(Gps, WaitsForTheDatabase) {
+  const auto other = SqliteDatabase::open_writable(paths.colmap_dir / "database.db").value();
+  ASSERT_TRUE(other.execute("BEGIN EXCLUSIVE"));
+  const std::jthread done([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    EXPECT_TRUE(other.execute("COMMIT"));
+  });
+  EXPECT_EQ(place(), "");
+  EXPECT_EQ(state.gps->status, "complete");
+}
+
 TEST_F(Gps, VideosHaveNoPositions) {
   state.inputs->sources[0].video.emplace();
   EXPECT_EQ(place(), "");
@@ -352,6 +364,16 @@ TEST_F(Gps, KeepsWhatAFinishedProjectKnew) {
   EXPECT_EQ(found.records.size(), kAround.size() + 1);
   EXPECT_EQ(found.records[0].source, "gone");
   EXPECT_EQ(found.origin->latitude, 48.5);
+
+  // Its model stays where it is, also when the new photos don't know their places.
+  state.inputs->execution_plan.emplace();
+  state.inputs->execution_plan->reconstruction.value = IncrementalReconstruction();
+  write_model(paths.colmap_dir / "base-model", kAround);
+  take_photos(std::vector<Point>(6));
+  EXPECT_EQ(place(), "");
+  EXPECT_EQ(state.gps->status, "fallback");
+  EXPECT_TRUE(state.gps->reference_valid);
+
   gps.status = "matching";
   EXPECT_FALSE(positions().origin);
   gps.fingerprint = "other";
