@@ -1,7 +1,7 @@
 #include "pipeline/gps/gps_records.h"
 
 #include "media/input_identity.h"
-#include "pipeline/reshoot/frozen_source.h"
+#include "pipeline/reshoot/snapshot/source_context.h"
 #include "project/document.h"
 
 namespace torvane::pipeline {
@@ -20,8 +20,7 @@ Result<> add_record(const std::string& name, const Path& photo, const CancelToke
 
 // What the finished project has recorded, if that still belongs together.
 std::optional<GpsPositions> saved_positions(const Path& snapshot) {
-  const auto context =
-      project::load_json_document<FrozenReshootSourceContext>(snapshot / "source/context.json");
+  const auto context = read_source_context(snapshot);
   auto manifest = project::load_json_document<GpsManifest>(snapshot / "gps/manifest.json");
   if (!context || !context->gps || !manifest) return std::nullopt;
   const GpsCheckpoint& gps = *context->gps;
