@@ -437,6 +437,30 @@ TEST(FrameTimes, MustBeUsable) {
             "12 kept, 10 to 12");
 }
 
+TEST(FrameTimes, AreKeptForFramesThatAreAddedLater) {
+  const platform::TemporaryFolder folder;
+  const Path file = folder.path() / kFrameTimesFile;
+  const auto read = [&](std::string_view text, uint64_t count,
+                        const std::vector<uint64_t>& frames) {
+    EXPECT_TRUE(platform::remove_file(file));
+    EXPECT_TRUE(platform::write_new_file(file, text));
+    const auto found = read_kept_frame_times(file, count, frames);
+    if (!found) return found.error().detail();
+    std::string result;
+    for (const PlannedFrame& frame : *found)
+      result += fmt::format("{}:{} ", frame.source_frame_index, frame.timestamp_seconds);
+    return result;
+  };
+  const std::string unusable = "视频帧时间戳不可用、非单调或超出 100 万帧限制";
+  constexpr std::string_view times = "[[0,0,0.0],[1,9,0.5],[2,9,0.5],[3,18,1.0]]";
+  EXPECT_EQ(read(times, 4, {3, 1, 3}), "3:1 1:0.5 3:1 ");
+  EXPECT_EQ(read(times, 5, {1}), "Panorama bridge source time index is inconsistent");
+  EXPECT_EQ(read(times, 4, {4}), "Panorama bridge frame index is out of range");
+  EXPECT_EQ(read("[]", 0, {}), unusable);
+  EXPECT_EQ(read("[[0,0,0.0],[2,9,0.5]]", 2, {}), unusable);
+  EXPECT_EQ(read("[[0,0,0.5],[1,9,0.4]]", 2, {}), unusable);
+}
+
 TEST(VideoProjection, FollowsTheMetadata) {
   const auto detect = [](std::string_view stream, uint32_t width, uint32_t height, int32_t rotation,
                          bool mp4) {

@@ -5,6 +5,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "json/json.h"
 #include "json/record.h"
 #include "platform/files.h"
 #include "process/engine_process.h"
@@ -23,6 +24,8 @@ bool usable(const std::vector<FrameTime>& times) {
   }
   return true;
 }
+
+std::unexpected<Error> unusable() { return fail("视频帧时间戳不可用、非单调或超出 100 万帧限制"); }
 
 }  // namespace
 
@@ -72,8 +75,21 @@ Result<std::vector<FrameTime>> read_frame_times(const engines::EnginePaths& engi
   return times;
 }
 
+Result<std::vector<PlannedFrame>> read_kept_frame_times(const Path& file, uint64_t frame_count,
+                                                        const std::vector<uint64_t>& frames) {
+  const auto times = TRY(json::read<std::vector<FrameTime>>(TRY(platform::read_file(file))));
+  if (!usable(times)) return unusable();
+  if (times.size() != frame_count) return fail("Panorama bridge source time index is inconsistent");
+  std::vector<PlannedFrame> planned;
+  for (const uint64_t frame : frames) {
+    if (frame >= times.size()) return fail("Panorama bridge frame index is out of range");
+    planned.push_back({frame, times[frame].timestamp_seconds});
+  }
+  return planned;
+}
+
 Result<std::vector<FrameTime>> apply_frame_times(FramePlan& plan, std::vector<FrameTime> times) {
-  if (!usable(times)) return fail("视频帧时间戳不可用、非单调或超出 100 万帧限制");
+  if (!usable(times)) return unusable();
   const uint64_t total = times.size();
   if (plan.selected_frames.empty()) {
     const uint64_t count = std::max<uint64_t>(1, std::min(plan.estimated_frames, total));

@@ -24,6 +24,14 @@ struct FrameTime {
 Result<std::vector<FrameTime>> read_frame_times(const engines::EnginePaths& engines,
                                                 const Path& video, process::RunContext& run);
 
+// Where they are kept beside the folder of a video's frames.
+inline constexpr std::string_view kFrameTimesFile = "panorama-frame-times.json";
+
+// These frames with the times that a preparation has kept of every frame of a video of so many.
+// Fails when they can't be relied on.
+Result<std::vector<PlannedFrame>> read_kept_frame_times(const Path& file, uint64_t frame_count,
+                                                        const std::vector<uint64_t>& frames);
+
 // The time in one line of ffprobe's answer; the frame's number is left to the caller.
 std::optional<FrameTime> parse_frame_time(std::string_view line);
 

@@ -85,7 +85,7 @@ Result<FramePlan> plan_by_exact_times(const engines::EnginePaths& engines,
                     preparation.panorama ? "正在提取全景画面" : "FFmpeg 开始提取画面");
   const Path folder = TRY(platform::absolute_path(preparation.target.frames)).parent_path();
   TRY(platform::create_folders(folder));
-  TRY(write_working_file(folder / "panorama-frame-times.json", TRY(json::pretty_text(kept))));
+  TRY(write_working_file(folder / kFrameTimesFile, TRY(json::pretty_text(kept))));
   return plan;
 }
 
