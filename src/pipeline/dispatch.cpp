@@ -1,6 +1,7 @@
 #include "pipeline/dispatch.h"
 
 #include "pipeline/artifacts/stage_reuse.h"
+#include "pipeline/bridge/publication.h"
 #include "pipeline/generation.h"
 #include "pipeline/recovery/retry_archive.h"
 #include "pipeline/recovery/working_database.h"
@@ -83,6 +84,7 @@ Result<bool> finish_earlier_work(Run& run, PreparationLog& log) {
   if (TRY(publish_finished_training(run))) return true;
   run.report(PipelineStage::kCreated, "正在检查可复用结果");
   TRY(clear_discarded_work(run, log));
+  TRY(finish_joint_bridge(run));
   TRY(recover_working_database(run, log));
   if (TRY(validate_generation_artifacts(run.paths, run.state, run.attempt_id, run.cancel())))
     TRY(save_pipeline_state(run.paths, run.state));

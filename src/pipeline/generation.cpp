@@ -1,5 +1,6 @@
 #include "pipeline/generation.h"
 
+#include "pipeline/bridge/joint_bridge.h"
 #include "pipeline/run/checkpoint.h"
 #include "pipeline/stages/stages.h"
 
@@ -21,6 +22,7 @@ constexpr Stage kRoad[] = {
     {PipelineStage::kExtractingFeatures, extract_features, &State::features_complete},
     {PipelineStage::kMatching, match_pictures, &State::matching_complete},
     {PipelineStage::kReconstructing, reconstruct, &State::reconstruction_complete},
+    {PipelineStage::kValidatingReconstruction, publish_joint_bridge},
     {PipelineStage::kValidatingReconstruction, accept_reconstruction},
     {PipelineStage::kReconstructing, apply_gps},
     {PipelineStage::kTrainingSplats, prepare_training_dataset},

@@ -24,6 +24,7 @@ struct Run {
   std::optional<PipelineResult> result = {};  // once the model is published
   std::string attempt_id = {};                // of this run, in what it records of its files
   ManifestCapture manifests = {};
+  std::string_view colmap_log = "colmap.log";
 
   InputCheckpoint& inputs() { return *state.inputs; }
   const InputCheckpoint& inputs() const { return *state.inputs; }
@@ -38,7 +39,7 @@ struct Run {
   }
   // For one run of COLMAP, which the user can watch.
   engines::EngineStep colmap_step() const {
-    engines::EngineStep step = engine_step("colmap.log");
+    engines::EngineStep step = engine_step(colmap_log);
     step.observer = context.show_engine(PipelineEngine::kColmap);
     return step;
   }
@@ -49,6 +50,10 @@ struct Run {
     return usable ? hardware->colmap_gpu_index : std::nullopt;
   }
 
+  // What is known of the capture with this place in the request.
+  Path capture_folder(size_t index) const {
+    return paths.work_dir / "inputs" / fmt::format("{:04}", index);
+  }
   Path database() const { return paths.colmap_dir / "database.db"; }
   // The sparse model that everything after the reconstruction is made from.
   Path authoritative_model() const { return paths.colmap_dir / "authoritative"; }

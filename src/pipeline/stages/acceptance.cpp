@@ -71,10 +71,8 @@ Verdict judge(const Run& run, const Joined& joined) {
 }
 
 Result<> report_registration(const Run& run) {
-  uint64_t pictures = 0;
-  for (const SourceCheckpoint& source : run.inputs().sources) pictures += source.names.size();
-  const auto found =
-      TRY(reconstruction::check_sparse_registration(run.authoritative_model(), pictures));
+  const auto found = TRY(reconstruction::check_sparse_registration(
+      run.authoritative_model(), count_pictures(run.inputs().sources)));
   run.report(PipelineStage::kValidatingReconstruction,
              fmt::format("注册 {}/{} 张 · 三维点 {}", found.registered_images, found.input_images,
                          found.points),

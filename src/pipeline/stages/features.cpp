@@ -1,4 +1,4 @@
-#include "reconstruction/mapping/features.h"
+#include "pipeline/stages/features.h"
 
 #include "base/text.h"
 #include "media/panorama_sizes.h"
@@ -16,17 +16,10 @@
 #include "platform/files.h"
 #include "presets/quality_settings.h"
 #include "reconstruction/mapping/feature_database.h"
+#include "reconstruction/mapping/features.h"
 
 namespace torvane::pipeline {
 namespace {
-
-// Pictures of one camera.
-struct CameraGroup {
-  size_t source = 0;  // in the checkpoint's list
-  size_t index = 0;   // among the source's groups
-  std::vector<std::string> names;
-  std::optional<uint32_t> reused_camera;
-};
 
 Result<std::vector<CameraGroup>> group_by_camera(const Run& run) {
   std::vector<CameraGroup> groups;
@@ -40,7 +33,21 @@ Result<std::vector<CameraGroup>> group_by_camera(const Run& run) {
   return groups;
 }
 
-Result<> extract_group(Run& run, const CameraGroup& group) {
+Result<> record_cameras(Run& run) {
+  const auto cameras = TRY(reconstruction::read_image_cameras(run.database()));
+  for (SourceCheckpoint& source : run.inputs().sources) {
+    std::set<uint32_t> ids;
+    for (const std::string& name : source.names)
+      if (const auto camera = cameras.find(name); camera != cameras.end())
+        ids.insert(camera->second);
+    source.camera_ids.assign(ids.begin(), ids.end());
+  }
+  return {};
+}
+
+}  // namespace
+
+Result<> extract_group_features(Run& run, const CameraGroup& group) {
   const SourceCheckpoint& source = run.inputs().sources[group.source];
   const bool use_masks =
       TRY(check_feature_inputs({.images = run.paths.colmap_frames_dir,
@@ -72,20 +79,6 @@ Result<> extract_group(Run& run, const CameraGroup& group) {
   run.context.report({.source = source.id});
   return reconstruction::run_colmap_feature_extractor(extraction, run.colmap_step(), run.context);
 }
-
-Result<> record_cameras(Run& run) {
-  const auto cameras = TRY(reconstruction::read_image_cameras(run.database()));
-  for (SourceCheckpoint& source : run.inputs().sources) {
-    std::set<uint32_t> ids;
-    for (const std::string& name : source.names)
-      if (const auto camera = cameras.find(name); camera != cameras.end())
-        ids.insert(camera->second);
-    source.camera_ids.assign(ids.begin(), ids.end());
-  }
-  return {};
-}
-
-}  // namespace
 
 Result<> find_focal_lengths(Run& run) {
   PreparationLog log(run);
@@ -123,7 +116,7 @@ Result<> extract_features(Run& run) {
   });
   for (const CameraGroup& group : groups) {
     TRY(run.cancel().check());
-    TRY(extract_group(run, group));
+    TRY(extract_group_features(run, group));
     done += group.names.size();
   }
   run.context.report({.source = ""});

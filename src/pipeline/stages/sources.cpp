@@ -5,6 +5,7 @@
 #include "engines/gpu_selection.h"
 #include "media/photos/image_staging.h"
 #include "media/photos/panorama_images.h"
+#include "media/video/frame_times.h"
 #include "media/video/panorama_video.h"
 #include "media/video/video_frames.h"
 #include "media/video/video_preparation.h"
@@ -110,7 +111,7 @@ Result<> take_frames(Run& run, const MaterialInput& material, size_t index,
   // Enough to take exactly these frames again.
   source.panorama_records = TRY(media::panorama_frame_records(
       size, source.id, video, frames.plan.selected_frames,
-      images.frames.parent_path() / "panorama-frame-times.json", source.names));
+      images.frames.parent_path() / media::kFrameTimesFile, source.names));
   return {};
 }
 
@@ -148,8 +149,7 @@ Result<SourceCheckpoint> prepare_source(Run& run, const MaterialInput& material,
   source.image_sequence = analysis.image_sequence;
   source.dimensions = std::move(analysis.dimensions);
 
-  const media::WorkingImages images =
-      TRY(media::begin_source_images(run.paths.work_dir / "inputs" / fmt::format("{:04}", index)));
+  const media::WorkingImages images = TRY(media::begin_source_images(run.capture_folder(index)));
   TRY(source.video ? take_frames(run, material, index, images, source)
                    : take_photos(run, index, images, source));
   if (TRY(compute_input_identity(material.source)) != source.identity) return fail("INPUT_CHANGED");
@@ -188,8 +188,7 @@ void take_in(Run& run, SourceCheckpoint source) {
   }
   restart_from_features(run.state);
   run.state.stage = PipelineStage::kExtractingFrames;
-  uint64_t pictures = 0;
-  for (const SourceCheckpoint& prepared : sources) pictures += prepared.names.size();
+  const uint64_t pictures = count_pictures(sources);
   run.state.frames = media::FrameState{.estimated_frames = pictures, .extracted_frames = pictures};
 }
 

@@ -33,6 +33,12 @@ JSON_RECORD(SourceAdoption, required("sourceId", &SourceAdoption::source_id),
             required("adopted", &SourceAdoption::adopted),
             optional("omittedReason", &SourceAdoption::omitted_reason));
 
+uint64_t count_pictures(const std::vector<SourceCheckpoint>& sources) {
+  uint64_t pictures = 0;
+  for (const SourceCheckpoint& source : sources) pictures += source.names.size();
+  return pictures;
+}
+
 std::vector<SourceAdoption> build_source_adoption(const std::vector<SourceCheckpoint>& sources) {
   std::vector<SourceAdoption> result;
   for (const SourceCheckpoint& source : sources) {

@@ -44,6 +44,9 @@ struct SourceCheckpoint {
   static const json::Type& json();
 };
 
+// Of all sources.
+uint64_t count_pictures(const std::vector<SourceCheckpoint>& sources);
+
 // Whether a source is part of the result.
 struct SourceAdoption {
   std::string source_id;

@@ -47,6 +47,7 @@ void restart_from_features(PipelineStateFile& state) {
   state.features_complete = state.matching_complete = false;
   state.reconstruction_complete = state.brush_complete = false;
   state.validated_output.reset();
+  state.bridge_backfill = {};
   state.artifact_manifests.entries.clear();
   if (!state.inputs) return;
   state.inputs->unused.clear();

@@ -1,0 +1,21 @@
+// The reconstruction once more, with the planned frames, in a workspace of its own. Nothing of the
+// run's is changed.
+#pragma once
+
+#include "pipeline/run/run.h"
+#include "reconstruction/colmap/registration.h"
+
+namespace torvane::pipeline {
+
+struct JoinedModel {
+  std::vector<SourceCheckpoint> sources;  // the run's, with their new frames
+  std::vector<std::string> additions;
+  reconstruction::SparseRegistration registration;
+};
+
+// Takes each source's `bridge_frames` from its video. Their features and their matches with the
+// frames around them join those that the run has found, and the mapper begins anew. Fails unless
+// more of the run's pictures find their place than before. The workspace must not exist.
+Result<JoinedModel> run_joint_bridge(const Run& run);
+
+}  // namespace torvane::pipeline

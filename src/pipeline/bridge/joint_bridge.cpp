@@ -1,0 +1,181 @@
+#include "pipeline/bridge/joint_bridge.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "media/video/frame_times.h"
+#include "pipeline/bridge/attempt.h"
+#include "pipeline/bridge/plan.h"
+#include "pipeline/bridge/publication.h"
+#include "pipeline/bridge/workspace.h"
+#include "pipeline/recovery/retry_archive.h"
+#include "pipeline/run/checkpoint.h"
+#include "project/document.h"
+#include "reconstruction/colmap/model_files.h"
+#include "reconstruction/colmap/model_reader.h"
+
+namespace torvane::pipeline {
+namespace {
+
+using enum BridgeBackfillStatus;
+
+bool is_allowed(const InputCheckpoint& inputs) {
+  const auto& plan = inputs.execution_plan;
+  return !inputs.imported_reconstruction &&
+         std::holds_alternative<MaterialInputs>(inputs.request.value) &&
+         (!plan || (plan->bridge.enabled && plan->bridge.max_joint_rounds > 0));
+}
+
+Result<> archive_workspace(Run& run) {
+  const Path workspace = bridge_workspace(run.paths).work_dir;
+  if (!platform::path_exists(workspace)) return {};
+  run.state.retry_cache_pending.push_back(workspace.filename());
+  PreparationLog log(run);
+  const auto archived = archive_retry_caches(run, log);
+  run.state.retry_cache_pending.clear();  // what waits there would stop the run
+  return archived;
+}
+
+Result<PlannerBridgeMetrics> describe_first_model(const Run& run) {
+  const auto found = TRY(reconstruction::check_sparse_registration(
+      run.authoritative_model(), count_pictures(run.inputs().sources)));
+  return PlannerBridgeMetrics{.trigger_ratio = bridge_trigger_ratio(),
+                              .initial_input_images = found.input_images,
+                              .initial_registered_images = found.registered_images,
+                              .initial_points3d = found.points,
+                              .final_input_images = found.input_images,
+                              .final_registered_images = found.registered_images,
+                              .final_points3d = found.points};
+}
+
+CollectionTelemetry& begin_telemetry(Run& run, PlannerBridgeMetrics bridge) {
+  auto& telemetry = run.inputs().telemetry;
+  if (!telemetry) telemetry.emplace();
+  const auto& hardware = run.state.resolved_hardware;
+  if (hardware)
+    telemetry->gpu_vendor = value_of<process::GpuVendorClass>(lower_ascii(hardware->device_vendor))
+                                .value_or(process::GpuVendorClass::kUnknown);
+  if (run.state.actual_transparency)
+    telemetry->initial_reconstruction = {
+        .input_images = bridge.initial_input_images,
+        .registered_images = bridge.initial_registered_images,
+        .points3d = bridge.initial_points3d,
+        .backend = hardware ? hardware->colmap_backend : process::ColmapBackend::kCpu,
+        .allow_two_view_tracks = *run.state.actual_transparency};
+  telemetry->bridge = bridge;
+  return *telemetry;
+}
+
+// With another reconstruction, before this one was made anew.
+bool has_had_its_round(const SourceCheckpoint& source) {
+  return source.names.size() > source.frames->selected_frames.size();
+}
+
+// Which frames each video is to get.
+Result<> plan_round(Run& run) {
+  TRY(archive_workspace(run));  // of an earlier reconstruction
+  CollectionTelemetry& telemetry = begin_telemetry(run, TRY(describe_first_model(run)));
+  PlannerBridgeMetrics& bridge = *telemetry.bridge;
+  std::set<std::string> in_model;
+  for (const auto& image : TRY(reconstruction::read_colmap_images(run.authoritative_model())))
+    in_model.insert(image.name);
+
+  std::vector<BridgeBackfillPlan> plans;
+  const auto& materials = std::get<MaterialInputs>(run.inputs().request.value).items;
+  for (size_t i = 0; i < materials.size(); ++i) {
+    const auto source =
+        std::ranges::find(run.inputs().sources, materials[i].id, &SourceCheckpoint::id);
+    if (source == run.inputs().sources.end()) return fail("Missing bridge source");
+    if (!source->video || !source->frames || has_had_its_round(*source)) continue;
+    source->bridge_frames.clear();
+    std::set<uint64_t> registered;
+    for (const auto& record : source->panorama_records)
+      if (in_model.contains(record.prepared_name)) registered.insert(record.source_index);
+    const auto& plan =
+        plans.emplace_back(build_bridge_backfill_plan(*source->frames, registered, run.cancel()));
+    TRY(run.cancel().check());
+    if (!plan.selected_frame_indices.empty())
+      source->bridge_frames =
+          TRY(resolve_bridge_frame_times(*source->frames, plan.selected_frame_indices,
+                                         run.capture_folder(i) / media::kFrameTimesFile));
+    bridge.available_budget += plan.available_budget;
+    bridge.requested_frames += source->bridge_frames.size();
+    bridge.internal_bridge_count += plan.internal_bridge_count;
+    bridge.edge_extension_count += plan.edge_extension_count;
+  }
+  run.inputs().bridge_used = true;
+  settle_joint_bridge(run.state,
+                      bridge.requested_frames > 0 ? kRunning : classify_bridge_plans(plans));
+  return save_checkpoint(run);
+}
+
+// The second attempt is the last: it counts as failed before it begins, so that a machine that it
+// brings down gets on without it.
+Result<> begin_attempt(Run& run) {
+  if (!platform::path_exists(bridge_workspace(run.paths).work_dir)) return {};
+  settle_joint_bridge(run.state, kFailedRolledBack);
+  TRY(save_checkpoint(run));
+  return archive_workspace(run);
+}
+
+Result<> attempt_and_take_over(Run& run) {
+  TRY(begin_attempt(run));
+  const auto start = std::chrono::steady_clock::now();
+  auto joined = run_joint_bridge(run);
+  const auto taken = std::chrono::duration_cast<std::chrono::milliseconds>(
+      std::chrono::steady_clock::now() - start);
+  PlannerBridgeMetrics& bridge = *run.inputs().telemetry->bridge;
+  bridge.duration_ms = bridge.duration_ms.value_or(0) + taken.count();
+  if (!joined) return fail(joined.error());
+  const reconstruction::SparseRegistration& found = joined->registration;
+
+  Publication publication{.checkpoint = run.inputs(),
+                          .model = "colmap/authoritative",
+                          .additions = std::move(joined->additions)};
+  publication.checkpoint.sources = std::move(joined->sources);
+  PlannerBridgeMetrics& result = *publication.checkpoint.telemetry->bridge;
+  result.added_frames = publication.additions.size();
+  result.final_input_images = found.input_images;
+  result.final_registered_images = found.registered_images;
+  result.final_points3d = found.points;
+  TRY(project::save_json_document(bridge_publication_file(run.paths), publication));
+  settle_joint_bridge(run.state, kRunning);
+  TRY(save_checkpoint(run));
+  TRY(reconcile_bridge_publication(run));
+  return {};
+}
+
+Result<> keep_first_model(Run& run, const std::string& identity, const Error& reason) {
+  TRY(run.cancel().check());
+  if (TRY(reconstruction::hash_sparse_model_files(run.authoritative_model(), run.cancel())) !=
+      identity)
+    return fail("Bridge initial model changed during the attempt");
+  log::warning("pipeline::bridge", "The first model is kept: {}", reason.text());
+  settle_joint_bridge(run.state, kFailedRolledBack);
+  run.context.report({.source = ""});
+  run.report(PipelineStage::kValidatingReconstruction,
+             "Bridge Backfill 未采用，继续使用初始模型：" + reason.detail());
+  return {};
+}
+
+Result<> bridge(Run& run) {
+  const auto& telemetry = run.inputs().telemetry;
+  const bool is_planned =
+      run.state.bridge_backfill.status == kRunning && telemetry && telemetry->bridge;
+  if (!is_planned) TRY(plan_round(run));
+  if (run.state.bridge_backfill.status == kRunning) return attempt_and_take_over(run);
+  return {};
+}
+
+}  // namespace
+
+Result<> publish_joint_bridge(Run& run) {
+  const BridgeBackfillStatus status = run.state.bridge_backfill.status;
+  if (!is_allowed(run.inputs()) || (status != kNotEvaluated && status != kRunning)) return {};
+  const std::string identity =
+      TRY(reconstruction::hash_sparse_model_files(run.authoritative_model(), run.cancel()));
+  const auto done = bridge(run);
+  if (done || done.error().is_cancelled()) return done;
+  return keep_first_model(run, identity, done.error());
+}
+
+}  // namespace torvane::pipeline

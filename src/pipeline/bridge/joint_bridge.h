@@ -1,0 +1,15 @@
+// A video of which too few frames are in the model gets more of them, chosen where the
+// reconstruction has lost its way.
+#pragma once
+
+#include "pipeline/run/run.h"
+
+namespace torvane::pipeline {
+
+// One round for each reconstruction, where the run's plan allows it; most runs need none. The new
+// model takes the place of the first one when it holds more of the pictures that were there before.
+// Whatever goes wrong, the run goes on with the first model; one that was stopped meanwhile tries
+// once more.
+Result<> publish_joint_bridge(Run& run);
+
+}  // namespace torvane::pipeline
