@@ -49,7 +49,7 @@ Route around_table_in_panorama(double from, double to, Size size) {
 Route along_both_walls(double turn, Size size) {
   return [=](double share) {
     // The arm swings the camera around the body.
-    constexpr double kArm = 0.5;
+    constexpr double kArm = 0.8;
     const double turned = std::clamp((share - 0.5) / turn + 0.5, 0.0, 1.0);
     const double angle = kFullTurn * (0.5 + 0.5 * turned) + 0.05 * std::sin(40 * share);
     const Vector ahead = vector(std::cos(angle), std::sin(angle), 0);

@@ -39,7 +39,7 @@ Result<> panorama(Capture& capture, const Sizes& sizes, bool small) {
 
 Result<> turn(Capture& capture, const Sizes& sizes, bool small) {
   const int frames = small ? 300 : 600;
-  return capture.take_video("turn.mp4", along_both_walls(0.035, sizes.video), frames, 30);
+  return capture.take_video("turn.mp4", along_both_walls(0.045, sizes.video), frames, 30);
 }
 
 Result<> cut(Capture& capture, const Sizes& sizes, bool small) {
