@@ -134,6 +134,9 @@ TEST_F(FocalPreflightTest, SourcesAreGroupedByWhatTheyAre) {
   photos = state.inputs->sources[1];
   state.inputs->request.value =
       MaterialInputs{{{.id = "photos", .camera_relation = CameraRelation::kSame}}};
+  EXPECT_EQ(groups(photos), 2u) << "no project is added to";
+  state.inputs->sources.insert(state.inputs->sources.begin(),
+                               {.id = std::string(kSourceProjectId)});
   EXPECT_FALSE(find_source_cameras(*state.inputs, photos, paths, {}));
 }
 
