@@ -1,5 +1,6 @@
 #include "pipeline/reshoot/source/source_project.h"
 
+#include "base/sha256.h"
 #include "pipeline/publication/published_output.h"
 #include "pipeline/reshoot/connection_proof.h"
 #include "pipeline/reshoot/source/prepared_pictures.h"
@@ -35,6 +36,20 @@ Result<Path> find_sparse_model(const project::ProjectPaths& paths, const Pipelin
   if (!identity || *identity != state.gps->output_identity)
     return fail("Source georeference model identity changed");
   return placed;
+}
+
+// New pictures would be placed wrongly beside a model that isn't the one that the run has built.
+Result<> check_recorded_model(const PipelineStateFile& state, const Path& model,
+                              const CancelToken& cancel) {
+  const auto& manifests = state.artifact_manifests.entries;
+  const auto record = manifests.find("reconstruction");
+  if (record == manifests.end() || gps_checkpoint_usable(state.gps)) return {};
+  for (const Path& file : TRY(reconstruction::locate_colmap_model_files(model))) {
+    const std::string digest = TRY(sha256_file(file, cancel));
+    if (std::ranges::count(record->second.files, digest, &ArtifactFile::sha256) == 0)
+      return fail("Source sparse model identity changed");
+  }
+  return {};
 }
 
 // The model's cameras took these pictures, and the database knows them as the model does.
@@ -80,6 +95,7 @@ Result<ValidatedReshootSource> validate_reshoot_source_snapshot(const Uuid& proj
   source.names = TRY(check_state(source.state));
   source.sparse_model = TRY(find_sparse_model(source.paths, source.state, cancel));
   TRY(reconstruction::check_sparse_registration(source.sparse_model, source.names.size()));
+  TRY(check_recorded_model(source.state, source.sparse_model, cancel));
   TRY(check_cameras(source, TRY(check_prepared_pictures(source.paths, source.state, cancel)),
                     cancel));
   return source;

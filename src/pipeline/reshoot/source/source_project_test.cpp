@@ -136,6 +136,13 @@ TEST_F(ReshootSource, EachDamageHasItsSentence) {
          ASSERT_TRUE(reconstruction::write_colmap_model_binary(scene, model(p)));
        },
        "Source image/camera dimensions differ"},
+      {"another sparse model than the run has built",
+       [](Project p) {
+         p.change_state([](PipelineStateFile& state) {
+           state.artifact_manifests.entries["reconstruction"].files = {{.sha256 = "of another"}};
+         });
+       },
+       "Source sparse model identity changed"},
       {"changes that wait beside the database",
        [](Project p) { p.write(p.paths.colmap_dir / "database.db-wal", "more"); },
        "COLMAP database has pending sidecar writes"},
