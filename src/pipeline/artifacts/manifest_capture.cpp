@@ -29,19 +29,21 @@ Result<ManifestCapture::Files> ManifestCapture::list(std::vector<Path> paths,
 Result<ArtifactManifest> ManifestCapture::take(
     const char* stage, const std::vector<Path>& paths, const ManifestRequest& request,
     const std::function<Result<ArtifactManifest>()>& build) {
-  const auto unchanged = [](const Files& a, const Files& b) {
-    return std::ranges::equal(a, b, [](const auto& now, const auto& then) {
-      return now.first == then.first && now.second.is_untouched_since(then.second);
+  const auto same = [](const Files& a, const Files& b, auto is_same_file) {
+    return std::ranges::equal(a, b, [&](const auto& now, const auto& then) {
+      return now.first == then.first && std::invoke(is_same_file, now.second, then.second);
     });
   };
   const Files before = TRY(list(paths, request.cancel));
   const auto known = taken_.find(stage);
   if (known != taken_.end() &&
       known->second.manifest.upstream_identity == request.upstream_identity &&
-      unchanged(before, known->second.files))
+      same(before, known->second.files, &platform::FileStatus::is_untouched_since))
     return known->second.manifest;
   ArtifactManifest manifest = TRY(build());
-  if (!unchanged(TRY(list(paths, request.cancel)), before)) return artifact_unavailable_error();
+  // Pictures are second names of the user's photos: they may get or lose other names meanwhile.
+  if (!same(TRY(list(paths, request.cancel)), before, &platform::FileStatus::is_unchanged_since))
+    return artifact_unavailable_error();
   taken_[stage] = {before, manifest};
   return manifest;
 }
