@@ -1,6 +1,8 @@
 #include "pipeline/reshoot/source/own_material.h"
 
+#include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
+#include "pipeline/reshoot/snapshot/source_context.h"
 #include "platform/file_comparison.h"
 #include "platform/files.h"
 
@@ -15,6 +17,17 @@ std::vector<Path> own_files(const ValidatedReshootSource& source) {
     std::ranges::copy(capture.originals, std::back_inserter(files));
   for (const std::string& name : source.names) files.push_back(source.frames / name);
   return files;
+}
+
+// Where the project has itself been added to another one, it knows the captures of that one by
+// their identity alone.
+Result<bool> is_inherited(const ValidatedReshootSource& source, const InputSource& capture,
+                          const CancelToken& cancel) {
+  const std::vector<SourceCheckpoint>& sources = source.state.inputs->sources;
+  if (std::ranges::count(sources, kSourceProjectId, &SourceCheckpoint::id) == 0) return false;
+  const auto earlier = TRY(load_reshoot_snapshot_v3(source.paths, cancel));
+  return std::ranges::count(earlier.source_batches, TRY(compute_input_identity(capture)),
+                            &FrozenReshootSourceBatch::identity) > 0;
 }
 
 }  // namespace
@@ -44,7 +57,8 @@ Result<> reject_reused_source_material(const ValidatedReshootSource& source,
                         const auto real = platform::real_path(file);
                         return real && is_inside(*real, *project);
                       });
-  if (inside || TRY(share_identical_file(own_files(source), files, cancel)))
+  if (inside || TRY(is_inherited(source, capture, cancel)) ||
+      TRY(share_identical_file(own_files(source), files, cancel)))
     return fail("补拍时不能再次使用原素材，请选择新拍摄的视频或图片序列。");
   return {};
 }

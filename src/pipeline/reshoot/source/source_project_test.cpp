@@ -7,6 +7,7 @@
 #include "pipeline/reshoot/snapshot/snapshot_creation.h"
 #include "pipeline/reshoot/snapshot/source_context.h"
 #include "pipeline/reshoot/source/inspection.h"
+#include "pipeline/reshoot/source/own_material.h"
 #include "pipeline/reshoot/source/test_source.h"
 #include "project/project_documents.h"
 #include "reconstruction/colmap/model_files.h"
@@ -186,10 +187,13 @@ TEST_F(ReshootSource, MayHaveAddedToAProjectItself) {
     names = photos.names;
   });
   EXPECT_FALSE(validate_reshoot_source_snapshot(project.paths.id, {})) << "no snapshot";
+  const InputSource video{VideoFile{folder / "walk.mp4"}}, other{VideoFile{folder / "other.mp4"}};
+  for (const char* file : {"walk.mp4", "other.mp4"}) project.write(folder / file, file);
   const auto take_over = [&](const std::vector<std::string>& known) {
     const FrozenReshootSourceContext context{
         .names = known,
         .source_batches = {{.id = "photos",
+                            .identity = *compute_input_identity(video),
                             .names = known,
                             .ordinary_image_preparation_version = 1}},
         .reshoot_eligible = true};
@@ -210,7 +214,9 @@ TEST_F(ReshootSource, MayHaveAddedToAProjectItself) {
   };
   take_over(names);
   const auto source = validate_reshoot_source_snapshot(project.paths.id, {});
-  EXPECT_TRUE(source) << source.error().text();
+  ASSERT_TRUE(source) << source.error().text();
+  EXPECT_FALSE(reject_reused_source_material(*source, video, {})) << "the first project's own";
+  EXPECT_TRUE(reject_reused_source_material(*source, other, {}));
   take_over({names[0]});
   EXPECT_EQ(validate_reshoot_source_snapshot(project.paths.id, {}).error().detail(),
             "Reshoot snapshot source mapping is inconsistent");
