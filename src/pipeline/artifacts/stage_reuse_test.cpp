@@ -88,6 +88,21 @@ TEST_F(StageReuse, KeepsWhatIsStillThere) {
             training_folder(paths, state) / "final.ply.tmp");
 }
 
+TEST_F(StageReuse, PicturesMayGetOtherNamesWhileTheyAreLookedAt) {
+  const Path picture = paths.frames_dir / state.inputs->sources[0].names[0];
+  const Path other_name = temporary.path() / "another name";
+  const std::jthread others([&](const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
+      std::filesystem::create_hard_link(picture, other_name);
+      std::filesystem::remove(other_name);
+    }
+  });
+  for (int i = 0; i < 20; ++i) {
+    manifest_capture = {};
+    capture();
+  }
+}
+
 TEST_F(StageReuse, DoesAgainWhatHasChanged) {
   using State = PipelineStateFile;
   const std::vector<bool State::*> stages = {&State::features_complete, &State::matching_complete,
