@@ -82,7 +82,7 @@ TEST_F(Generate, RefusalsNameTheOptionThatAnswersThem) {
        "source\n"},
       {{"enough", "--source-project", "98d17f0b-eac3-45e5-966e-cd39d3a4cabc", "--camera-relation",
         "same"},
-       "项目索引中不存在该项目"},
+       "项目索引中不存在该项目\nsource project 98d17f0b-eac3-45e5-966e-cd39d3a4cabc"},
   };
   for (const auto& [arguments, error] : cases) {
     const Outcome outcome = generate(arguments);

@@ -19,8 +19,9 @@ Result<std::optional<pipeline::ReshootOptions>> prepare_reshoot(const Generate& 
     return fail("CONFIRMATION_REQUIRED: --camera-relation is required for every ordinary source");
   console.run.report({.message = "looking at the finished project"});
   pipeline::ConfirmedReshoot project;
-  project.source =
-      TRY(pipeline::validate_reshoot_source_snapshot(*request.source_project, console.run.cancel));
+  project.source = TRY_CONTEXT(
+      pipeline::validate_reshoot_source_snapshot(*request.source_project, console.run.cancel),
+      "source project " + request.source_project->text());
   project.inspection = TRY(pipeline::inspect_reshoot_source(project.source));
   if (!request.model_condition) return fail("CONFIRMATION_REQUIRED: --model-condition is required");
   TRY(pipeline::check_new_captures(console.engines, project, {captures.materials}, console.run));
