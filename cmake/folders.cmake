@@ -1,3 +1,12 @@
+# torvane_headers(name header...): these headers, compiled once for all targets that take them with
+# target_precompile_headers(target REUSE_FROM name).
+function(torvane_headers name)
+  set(source ${CMAKE_BINARY_DIR}/${name}.cpp)
+  file(GENERATE OUTPUT ${source} CONTENT "")
+  add_library(${name} OBJECT ${source})
+  target_precompile_headers(${name} PRIVATE ${ARGN})
+endfunction()
+
 # torvane_folder(name [library...]): src/<name> as a static library that sees all folders declared
 # before it, and its *_test.cpp files as the program <name>_test. The libraries are those that only
 # this folder's .cpp files use.
@@ -13,7 +22,7 @@ function(torvane_folder name)
   add_library(torvane_${name} STATIC ${sources})
   target_include_directories(torvane_${name} PUBLIC ${CMAKE_SOURCE_DIR}/src)
   target_link_libraries(torvane_${name} PUBLIC ${above} PRIVATE ${ARGN})
-  target_precompile_headers(torvane_${name} PRIVATE ${CMAKE_SOURCE_DIR}/src/base/standard.h)
+  target_precompile_headers(torvane_${name} REUSE_FROM standard_headers)
 
   if(tests)
     torvane_test(${name}_test torvane_${name} ${tests})
@@ -25,8 +34,7 @@ endfunction()
 function(torvane_test program library)
   add_executable(${program} ${ARGN})
   target_link_libraries(${program} PRIVATE ${library} GTest::gmock GTest::gtest_main)
-  target_precompile_headers(${program} PRIVATE ${CMAKE_SOURCE_DIR}/src/base/standard.h
-                                               <gmock/gmock.h> <gtest/gtest.h>)
+  target_precompile_headers(${program} REUSE_FROM test_headers)
   gtest_discover_tests(${program} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300)
 endfunction()
 
@@ -41,7 +49,7 @@ function(torvane_program name)
   get_property(library GLOBAL PROPERTY TORVANE_FOLDER_ABOVE)
   add_executable(${name} ${sources})
   target_link_libraries(${name} PRIVATE ${library} ${ARGN})
-  target_precompile_headers(${name} PRIVATE ${CMAKE_SOURCE_DIR}/src/base/standard.h)
+  target_precompile_headers(${name} REUSE_FROM standard_headers)
 
   torvane_test(${name}_test ${library} ${tests})
   add_dependencies(${name}_test ${name})
