@@ -150,6 +150,8 @@ Result<> keep_first_model(Run& run, const std::string& identity, const Error& re
       identity)
     return fail("Bridge initial model changed during the attempt");
   log::warning("pipeline::bridge", "The first model is kept: {}", reason.text());
+  // The disk may be full of it, and the run needs room to go on.
+  TRY(platform::remove_tree(bridge_workspace(run.paths).work_dir));
   settle_joint_bridge(run.state, kFailedRolledBack);
   run.context.report({.source = ""});
   run.report(PipelineStage::kValidatingReconstruction,

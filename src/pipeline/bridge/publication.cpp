@@ -8,6 +8,7 @@
 #include "pipeline/run/checkpoint.h"
 #include "pipeline/state/run_documents.h"
 #include "project/document.h"
+#include "reconstruction/colmap/database.h"
 #include "reconstruction/colmap/model_writer.h"
 #include "reconstruction/colmap/validated_model.h"
 
@@ -28,19 +29,28 @@ Result<> take_over_pictures(const Run& run, const Publication& publication) {
   return {};
 }
 
-// The disk may be full: what takes space comes first.
+// All is made ready in the workspace, so that a full disk changes nothing. From the first rename on
+// the takeover can only be finished: without a model the run can't go on with half of it.
 Result<> apply_bridge_publication(const Run& run, const Publication& publication) {
-  const Path model = TRY(resolve_bridge_model_path(run.paths, publication));
+  const Path published = TRY(resolve_bridge_model_path(run.paths, publication));
   TRY(take_over_pictures(run, publication));
-  const Path next = run.paths.colmap_dir / "authoritative.next";
+  const project::ProjectPaths from = bridge_workspace(run.paths);
+  const Path next = from.work_dir / "takeover";
+  const Path model = next / "model", database = next / run.database().filename();
   TRY(platform::remove_tree(next));
   TRY(reconstruction::write_colmap_model_binary(
-      TRY(reconstruction::load_validated_sparse_model(model)), next));
-  const Path database = bridge_workspace(run.paths).colmap_dir / run.database().filename();
-  TRY_CONTEXT(backup_colmap_database(run.paths.root, database, run.database(), run.cancel()),
+      TRY(reconstruction::load_validated_sparse_model(published)), model));
+  TRY_CONTEXT(backup_colmap_database(run.paths.root, from.colmap_dir / database.filename(),
+                                     database, run.cancel()),
               "bridge_operation=copy_database_snapshot\npath_role=colmap_database");
-  TRY(platform::remove_tree(run.authoritative_model()));
-  return platform::move_new(next, run.authoritative_model());
+  // What belongs to the old database must not be taken for the new one's.
+  TRY(reconstruction::take_in_pending_changes(run.database()));
+
+  if (platform::path_exists(run.authoritative_model()))
+    TRY(platform::move_replacing(run.authoritative_model(), next / "first-model"));
+  TRY(platform::move_replacing(database, run.database()));
+  TRY(platform::move_replacing(model, run.authoritative_model()));
+  return platform::remove_tree(next);
 }
 
 }  // namespace
@@ -79,7 +89,9 @@ Result<> finish_joint_bridge(Run& run) {
   if (!run.state.inputs) return {};
   const auto finished = reconcile_bridge_publication(run);
   if (finished) return {};
-  if (finished.error().is_cancelled()) return fail(finished.error());
+  // With room on the disk it can still be taken over.
+  if (finished.error().is_cancelled() || finished.error().io_kind() == IoKind::kStorageFull)
+    return fail(finished.error());
   // Stages that it has already changed will not be proved, and are done again.
   log::warning("pipeline::bridge", "The joined model is given up: {}", finished.error().text());
   settle_joint_bridge(run.state, BridgeBackfillStatus::kFailedRolledBack);
