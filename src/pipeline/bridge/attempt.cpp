@@ -1,5 +1,7 @@
 #include "pipeline/bridge/attempt.h"
 
+#include <set>
+
 #include "media/pictures/image_projection.h"
 #include "media/source_images.h"
 #include "media/video/frame_extraction.h"
@@ -26,9 +28,16 @@ Run in_workspace(const Run& run) {
               .paths = bridge_workspace(run.paths),
               .project = run.project,
               .state = run.state,
-              .attempt_id = run.attempt_id};
+              .attempt_id = run.attempt_id,
+              .begun_model = run.authoritative_model()};
   if (auto& plan = attempt.inputs().execution_plan) plan->fallback.allow_algorithm_fallback = false;
   return attempt;
+}
+
+std::set<std::string> names_of(const std::vector<reconstruction::ColmapImage>& images) {
+  std::set<std::string> names;
+  for (const auto& image : images) names.insert(image.name);
+  return names;
 }
 
 class Attempt {
@@ -60,7 +69,7 @@ class Attempt {
     TRY(reconstruct(attempt_));
     result.registration = TRY(reconstruction::check_sparse_registration(
         attempt_.authoritative_model(), count_pictures(sources)));
-    TRY(check_is_better(result.additions));
+    TRY(check_is_better());
     result.sources = std::move(sources);
     return result;
   }
@@ -155,15 +164,27 @@ class Attempt {
     return {};
   }
 
-  // The new frames themselves don't count: with them, one half of a video that stays in two would
-  // win over the other.
-  Result<> check_is_better(const Names& additions) const {
-    size_t found = 0;
-    for (const auto& image :
-         TRY(reconstruction::read_colmap_images(attempt_.authoritative_model())))
-      found += std::ranges::count(additions, image.name) == 0;
-    if (found < first_model_.size()) return fail("Bridge registration regressed");
-    if (found == first_model_.size()) return fail("Bridge registration did not improve");
+  // More of the first pictures than before, and of each source nearly all that were there: the
+  // other half of a video, or a video in place of the photos, would take from the user what he had.
+  // The new frames themselves don't count.
+  Result<> check_is_better() const {
+    const auto had = names_of(first_model_);
+    const auto has =
+        names_of(TRY(reconstruction::read_colmap_images(attempt_.authoritative_model())));
+    size_t gained = 0, lost = 0;
+    for (const SourceCheckpoint& source : run_.inputs().sources) {
+      size_t kept = 0, gone = 0;
+      for (const std::string& name : source.names) {
+        const bool was_there = had.contains(name), is_there = has.contains(name);
+        kept += was_there && is_there;
+        gone += was_there && !is_there;
+        gained += !was_there && is_there;
+      }
+      if (gone * 10 > kept + gone) return fail("Bridge registration regressed");
+      lost += gone;
+    }
+    if (gained < lost) return fail("Bridge registration regressed");
+    if (gained == lost) return fail("Bridge registration did not improve");
     return {};
   }
 

@@ -1,11 +1,17 @@
 // The frames are taken by FFmpeg from a small video; COLMAP finds what the test says.
 #include "pipeline/bridge/joint_bridge.h"
 
+#include <fstream>
+
+#include "media/pictures/picture_fixtures.h"
 #include "pipeline/bridge/workspace.h"
 #include "pipeline/dispatch.h"
+#include "pipeline/reshoot/snapshot/snapshot_creation.h"
+#include "pipeline/reshoot/snapshot/source_context.h"
 #include "pipeline/run/test_project.h"
 #include "pipeline/state/run_documents.h"
 #include "project/document.h"
+#include "project/project_documents.h"
 #include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/model_reader.h"
 #include "reconstruction/colmap/test_database.h"
@@ -27,6 +33,8 @@ Names frames(const std::vector<int>& numbers) {
 const Names kFirst = frames({0, 5, 10, 15, 20, 25, 30, 35, 40, 45, 50, 55});
 const Names kAdded = frames({24, 29});
 const Names kWeak = frames({0, 5, 10, 15, 35, 40, 45, 50, 55});
+// More of the first frames, but not those that were there.
+const Names kOther = frames({10, 15, 20, 24, 25, 29, 30, 35, 40, 45, 50, 55});
 const Names kAll = frames({0, 5, 10, 15, 20, 24, 25, 29, 30, 35, 40, 45, 50, 55});
 
 // All pictures show the same point.
@@ -53,20 +61,22 @@ class JointBridge : public reconstruction::ScriptedColmap {
     // Images keep their ids when others join them.
     Names known = kFirst;
     known.insert(known.end(), kAdded.begin(), kAdded.end());
-    const auto database = [&](const char* file, const Names& names) {
-      write_database(model_of(names, known), folder / file);
-      reconstruction::change_database(
-          folder / file, "ALTER TABLE cameras ADD COLUMN prior_focal_length INTEGER DEFAULT 0");
-    };
-    database("first.db", kFirst);
-    database("more.db", known);
+    colmap_knows("first.db", kFirst, known);
+    colmap_knows("more.db", known, known);
     const Names fewer(kWeak.begin() + 1, kWeak.end());
     EXPECT_TRUE(write_colmap_model_binary(model_of(fewer, known), folder / "model-0"));
     EXPECT_TRUE(write_colmap_model_binary(model_of(kWeak, known), folder / "model-1"));
     EXPECT_TRUE(write_colmap_model_binary(model_of(kAll, known), folder / "model-2"));
+    EXPECT_TRUE(write_colmap_model_binary(model_of(kOther, known), folder / "model-3"));
     colmap_does("");
     mixed.ffmpeg = projects.engines.ffmpeg;
     mixed.ffprobe = projects.engines.ffprobe;
+  }
+
+  void colmap_knows(const char* file, const Names& names, const Names& known) {
+    write_database(model_of(names, known), folder / file);
+    reconstruction::change_database(
+        folder / file, "ALTER TABLE cameras ADD COLUMN prior_focal_length INTEGER DEFAULT 0");
   }
 
   // In the attempt's folder it begins with `instead`.
@@ -141,11 +151,19 @@ TEST_F(JointBridge, AVideoThatFellApartGetsFramesBetween) {
 }
 
 TEST_F(JointBridge, TheFirstModelStaysWhateverFails) {
+  const auto finds = [&](const char* model) {
+    return fmt::format("[ $1 = mapper ] && {{ mkdir -p $output; cp -r {} $output/0; exit; }};",
+                       (folder / model).native());
+  };
+  // Nothing can be put where a folder stands.
+  const std::string blocks_takeover = fmt::format(
+      "[ $1 = mapper ] && mkdir -p $output/../../../colmap_frames/{}/x;", kAdded.back());
   const std::pair<std::string, const char*> kCases[] = {
       {"exit 1;", "COLMAP feature_extractor"},
-      {"[ $1 = mapper ] && { mkdir -p $output; cp -r " + (folder / "model-0").native() +
-           " $output/0; exit; };",
-       "Bridge registration regressed"},
+      {finds("model-0"), "Bridge registration regressed"},
+      {finds("model-1"), "Bridge registration did not improve"},
+      {finds("model-3"), "Bridge registration regressed"},
+      {blocks_takeover, "directory"},
   };
   for (const auto& [instead, reason] : kCases) {
     SCOPED_TRACE(reason);
@@ -158,10 +176,82 @@ TEST_F(JointBridge, TheFirstModelStaysWhateverFails) {
     generate(project);
     EXPECT_THAT(told, HasSubstr(reason));
     EXPECT_GT(steps_of_attempt(), 0u);
+    EXPECT_FALSE(platform::path_exists(bridge_workspace(project).work_dir));
     expect_first_model(project);
     generate(project);
     EXPECT_EQ(steps_of_attempt(), 0u);
   }
+}
+
+TEST_F(JointBridge, AVideoThatHasChangedGivesNoMoreFrames) {
+  const Path changing = folder / "changing.mp4";
+  ASSERT_TRUE(platform::copy_new(video, changing));
+  const auto project = projects.make({changing});
+  std::string told;
+  run.progress = [&](const process::StepProgress& step) {
+    if (step.stage == PipelineStage::kReconstructing)
+      std::ofstream(changing, std::ios::app) << "another end";
+    if (step.message.starts_with("Bridge Backfill 未采用")) told = step.message;
+  };
+  generate(project);
+  EXPECT_THAT(told, HasSubstr("INPUT_CHANGED"));
+  EXPECT_EQ(steps_of_attempt(), 0u);
+  expect_first_model(project);
+}
+
+TEST_F(JointBridge, AVideoThatIsAddedToAFinishedProjectJoinsItsModel) {
+  const Names garden = frames({0, 1, 2});
+  const auto with_garden = [&](Names names) {
+    for (std::string& name : names) name[1] = '1';
+    names.insert(names.begin(), garden.begin(), garden.end());
+    return names;
+  };
+  Names known = kFirst;
+  known.insert(known.end(), kAdded.begin(), kAdded.end());
+  known = with_garden(known);
+  colmap_knows("garden.db", garden, known);
+  colmap_knows("first.db", with_garden(kFirst), known);
+  colmap_knows("more.db", known, known);
+  for (const auto& [model, names] : {std::pair("garden", garden),
+                                     {"model-1", with_garden(kWeak)},
+                                     {"model-2", with_garden(kAll)}})
+    ASSERT_TRUE(write_colmap_model_binary(model_of(names, known), folder / model));
+
+  const auto project = projects.make({video});
+  write("photo.jpg", media::fixtures::jpeg({480, 270}));
+  write("context.json", *json::pretty_text(FrozenReshootSourceContext{
+                            .source_identity = "garden",
+                            .names = garden,
+                            .source_batches = {{.id = "photos", .names = garden}},
+                            .reshoot_eligible = true}));
+  SnapshotRequest request{.target = project.work_dir / kReshootSnapshotFolder,
+                          .sparse_model = folder / "garden",
+                          .database = folder / "garden.db",
+                          .initialization = {},
+                          .files = {{folder / "context.json", std::string(kSnapshotContext)}},
+                          .coordinate_frame_id = {},
+                          .source_project_id = Uuid(),
+                          .still_unchanged = {}};
+  for (const std::string& name : garden)
+    for (const char* kind : {"frames/", "colmap_frames/"})
+      request.files.push_back({folder / "photo.jpg", kind + name});
+  const auto snapshot = create_reshoot_snapshot(request, {});
+  ASSERT_TRUE(snapshot) << snapshot.error().text();
+  auto metadata = *project::read_verified_metadata(project.root, project.id);
+  metadata.reshoot.emplace();
+  ASSERT_TRUE(project::save_project_metadata(project, metadata));
+  PipelineStateFile begun = state(project);
+  begun.reshoot.emplace().recipe.emplace().options = {.allow_fallback = true,
+                                                      .source_identity = "garden"};
+  ASSERT_TRUE(save_pipeline_state(project, begun));
+
+  std::string told;
+  run.progress = [&](const process::StepProgress& step) { told += step.message + "\n"; };
+  generate(project);
+  EXPECT_EQ(state(project).bridge_backfill.status, BridgeBackfillStatus::kCompleted) << told;
+  EXPECT_EQ(registered(project), with_garden(kAll));
+  EXPECT_EQ(state(project).reshoot->recipe->actual.reconstruction,
+            ReconstructionMode::kIncremental);
 }
 
 TEST_F(JointBridge, AStoppedAttemptIsRepeatedOnce) {

@@ -25,6 +25,7 @@ struct Run {
   std::string attempt_id = {};                // of this run, in what it records of its files
   ManifestCapture manifests = {};
   std::string_view colmap_log = "colmap.log";
+  std::optional<Path> begun_model = {};  // that the mapper is to go on with
 
   InputCheckpoint& inputs() { return *state.inputs; }
   const InputCheckpoint& inputs() const { return *state.inputs; }

@@ -92,7 +92,8 @@ Path mapper_output(const Run& run) {
 Result<reconstruction::MapperCommand> mapper_command(Run& run) {
   reconstruction::MapperCommand command{.database = run.database(),
                                         .images = run.paths.colmap_frames_dir,
-                                        .output = mapper_output(run)};
+                                        .output = mapper_output(run),
+                                        .input_model = run.begun_model};
   const Path list = run.paths.colmap_dir / "mapper-images.txt";
   std::string names;
   for (const std::string& name : all_names(run)) names += name + "\n";
