@@ -6,12 +6,10 @@
 #include "media/pictures/picture_fixtures.h"
 #include "pipeline/bridge/workspace.h"
 #include "pipeline/dispatch.h"
-#include "pipeline/reshoot/snapshot/snapshot_creation.h"
-#include "pipeline/reshoot/snapshot/source_context.h"
+#include "pipeline/reshoot/snapshot/test_finished_project.h"
 #include "pipeline/run/test_project.h"
 #include "pipeline/state/run_documents.h"
 #include "project/document.h"
-#include "project/project_documents.h"
 #include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/model_reader.h"
 #include "reconstruction/colmap/test_database.h"
@@ -219,31 +217,12 @@ TEST_F(JointBridge, AVideoThatIsAddedToAFinishedProjectJoinsItsModel) {
 
   const auto project = projects.make({video});
   write("photo.jpg", media::fixtures::jpeg({480, 270}));
-  write("context.json", *json::pretty_text(FrozenReshootSourceContext{
-                            .source_identity = "garden",
-                            .names = garden,
-                            .source_batches = {{.id = "photos", .names = garden}},
-                            .reshoot_eligible = true}));
-  SnapshotRequest request{.target = project.work_dir / kReshootSnapshotFolder,
-                          .sparse_model = folder / "garden",
-                          .database = folder / "garden.db",
-                          .initialization = {},
-                          .files = {{folder / "context.json", std::string(kSnapshotContext)}},
-                          .coordinate_frame_id = {},
-                          .source_project_id = Uuid(),
-                          .still_unchanged = {}};
-  for (const std::string& name : garden)
-    for (const char* kind : {"frames/", "colmap_frames/"})
-      request.files.push_back({folder / "photo.jpg", kind + name});
-  const auto snapshot = create_reshoot_snapshot(request, {});
-  ASSERT_TRUE(snapshot) << snapshot.error().text();
-  auto metadata = *project::read_verified_metadata(project.root, project.id);
-  metadata.reshoot.emplace();
-  ASSERT_TRUE(project::save_project_metadata(project, metadata));
-  PipelineStateFile begun = state(project);
-  begun.reshoot.emplace().recipe.emplace().options = {.allow_fallback = true,
-                                                      .source_identity = "garden"};
-  ASSERT_TRUE(save_pipeline_state(project, begun));
+  add_to_finished_project(project,
+                          {.names = garden,
+                           .picture = folder / "photo.jpg",
+                           .model = folder / "garden",
+                           .database = folder / "garden.db"},
+                          true);
 
   std::string told;
   run.progress = [&](const process::StepProgress& step) { told += step.message + "\n"; };

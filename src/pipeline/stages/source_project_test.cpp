@@ -1,8 +1,6 @@
 // Captures that are added to a finished project, with a scripted COLMAP.
-#include "pipeline/reshoot/snapshot/snapshot_creation.h"
-#include "pipeline/reshoot/snapshot/source_context.h"
+#include "pipeline/reshoot/snapshot/test_finished_project.h"
 #include "pipeline/stages/scripted_captures.h"
-#include "project/project_documents.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -17,33 +15,12 @@ class AddedPhotos : public ScriptedCaptures {
     const auto paths = projects.make({folder / "house"});
     colmap_knows(garden);
     mapper_makes(1, garden);
-    write_file(folder / "context.json", *json::pretty_text(FrozenReshootSourceContext{
-                                            .source_identity = "garden",
-                                            .names = garden,
-                                            .source_batches = {{.id = "photos", .names = garden}},
-                                            .reshoot_eligible = true}));
-    SnapshotRequest request{.target = paths.work_dir / kReshootSnapshotFolder,
-                            .sparse_model = folder / "model-1",
-                            .database = folder / "known.db",
-                            .initialization = {},
-                            .files = {{folder / "context.json", std::string(kSnapshotContext)}},
-                            .coordinate_frame_id = {},
-                            .source_project_id = Uuid(),
-                            .still_unchanged = {}};
-    for (const std::string& name : garden)
-      for (const char* kind : {"frames/", "colmap_frames/"})
-        request.files.push_back({folder / "garden/0.jpg", kind + name});
-    const auto snapshot = create_reshoot_snapshot(request, {});
-    EXPECT_TRUE(snapshot) << snapshot.error().text();
-
-    auto metadata = *project::read_verified_metadata(paths.root, paths.id);
-    metadata.reshoot.emplace();
-    EXPECT_TRUE(project::save_project_metadata(paths, metadata));
-    PipelineStateFile begun = state(paths);
-    begun.reshoot.emplace().recipe.emplace().options = {.allow_fallback = fallback,
-                                                        .source_identity = "garden"};
-    begun.reshoot->recipe->actual = plan;
-    EXPECT_TRUE(save_pipeline_state(paths, begun));
+    add_to_finished_project(paths,
+                            {.names = garden,
+                             .picture = folder / "garden/0.jpg",
+                             .model = folder / "model-1",
+                             .database = folder / "known.db"},
+                            fallback, plan);
     colmap_knows(both(garden, added));
     return paths;
   }
