@@ -66,10 +66,12 @@ class Attempt {
       std::ranges::copy(added[i], std::back_inserter(result.additions));
     }
     TRY(match(result.additions));
-    TRY(reconstruct(attempt_));
-    result.registration = TRY(reconstruction::check_sparse_registration(
-        attempt_.authoritative_model(), count_pictures(sources)));
-    TRY(check_is_better());
+    auto found = find_better_model();
+    if (!found && !found.error().is_cancelled()) {
+      attempt_.begun_model.reset();
+      found = find_better_model();
+    }
+    result.registration = TRY(std::move(found));
     result.sources = std::move(sources);
     return result;
   }
@@ -162,6 +164,13 @@ class Attempt {
     for (const auto& record : records) source.names.push_back(record.prepared_name);
     if (source.frames) source.frames->extracted_frames = source.names.size();
     return {};
+  }
+
+  Result<reconstruction::SparseRegistration> find_better_model() {
+    TRY(reconstruct(attempt_));
+    TRY(check_is_better());
+    return reconstruction::check_sparse_registration(attempt_.authoritative_model(),
+                                                     count_pictures(attempt_.inputs().sources));
   }
 
   // More of the first pictures than before, and of each source nearly all that were there: the

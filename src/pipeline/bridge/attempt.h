@@ -14,10 +14,10 @@ struct JoinedModel {
 };
 
 // Takes each source's `bridge_frames` from its video. Their features and their matches with the
-// frames around them join those that the run has found. The mapper goes on with the run's model:
-// begun anew, it can leave the same parts again, each with some of the new frames. Fails unless
-// more of the run's pictures find their place than before, nearly all that had one among them. The
-// workspace must not exist.
+// frames around them join those that the run has found. The mapper goes on with the run's model,
+// and begins anew only where that leads nowhere: either can leave parts that the other one joins.
+// Fails unless more of the run's pictures find their place than before, nearly all that had one
+// among them. The workspace must not exist.
 Result<JoinedModel> run_joint_bridge(const Run& run);
 
 }  // namespace torvane::pipeline
