@@ -1,7 +1,5 @@
 #include "pipeline/bridge/attempt.h"
 
-#include <set>
-
 #include "media/pictures/image_projection.h"
 #include "media/source_images.h"
 #include "media/video/frame_extraction.h"
@@ -10,6 +8,7 @@
 #include "pipeline/bridge/workspace.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/recovery/database_copy.h"
+#include "pipeline/reshoot/snapshot/source_base.h"
 #include "pipeline/stages/features.h"
 #include "pipeline/stages/pair_list.h"
 #include "pipeline/stages/stages.h"
@@ -32,12 +31,6 @@ Run in_workspace(const Run& run) {
               .begun_model = run.authoritative_model()};
   if (auto& plan = attempt.inputs().execution_plan) plan->fallback.allow_algorithm_fallback = false;
   return attempt;
-}
-
-std::set<std::string> names_of(const std::vector<reconstruction::ColmapImage>& images) {
-  std::set<std::string> names;
-  for (const auto& image : images) names.insert(image.name);
-  return names;
 }
 
 class Attempt {
@@ -133,11 +126,11 @@ class Attempt {
       }
     }
     // The reconstruction that the run only adds to.
-    const Path base = run_.paths.colmap_dir / "base-model";
+    const Path base = base_model(run_.paths), linked = base_model(attempt_.paths);
     if (!platform::path_exists(base)) return {};
-    TRY(platform::create_folders(attempt_.paths.colmap_dir / "base-model"));
+    TRY(platform::create_folders(linked));
     for (const std::string& name : TRY(platform::list_folder(base)))
-      TRY(link(&project::ProjectPaths::colmap_dir, "base-model/" + name));
+      TRY(platform::link_or_copy_new(base / name, linked / name, run_.cancel()));
     return {};
   }
   Result<> link(Path project::ProjectPaths::*folder, const std::string& name) {
@@ -177,9 +170,8 @@ class Attempt {
   // other half of a video, or a video in place of the photos, would take from the user what he had.
   // The new frames themselves don't count.
   Result<> check_is_better() const {
-    const auto had = names_of(first_model_);
-    const auto has =
-        names_of(TRY(reconstruction::read_colmap_images(attempt_.authoritative_model())));
+    const auto had = TRY(reconstruction::read_registered_names(run_.authoritative_model()));
+    const auto has = TRY(reconstruction::read_registered_names(attempt_.authoritative_model()));
     size_t gained = 0, lost = 0;
     for (const SourceCheckpoint& source : run_.inputs().sources) {
       size_t kept = 0, gone = 0;

@@ -75,9 +75,7 @@ Result<> plan_round(Run& run) {
   TRY(archive_workspace(run));  // of an earlier reconstruction
   CollectionTelemetry& telemetry = begin_telemetry(run, TRY(describe_first_model(run)));
   PlannerBridgeMetrics& bridge = *telemetry.bridge;
-  std::set<std::string> in_model;
-  for (const auto& image : TRY(reconstruction::read_colmap_images(run.authoritative_model())))
-    in_model.insert(image.name);
+  const auto in_model = TRY(reconstruction::read_registered_names(run.authoritative_model()));
 
   std::vector<BridgeBackfillPlan> plans;
   const auto& materials = std::get<MaterialInputs>(run.inputs().request.value).items;

@@ -80,9 +80,8 @@ class GpsRun {
   Run& run_;
   const GpsRequest& request_;
   engines::EngineStep step_;
-  const Path folder_ = run_.paths.colmap_dir / "gps-v1";
+  const Path model_ = gps_model_path(run_.paths.colmap_dir), folder_ = model_.parent_path();
   const Path database_ = folder_ / "database.db";
-  const Path model_ = folder_ / "model";
 };
 
 Result<bool> GpsRun::colmap_knows(const char* command) const {

@@ -21,12 +21,6 @@ Result<> check_policies(const GenerationInputs& inputs, const InputRules& rules)
   return {};
 }
 
-// Tells whoever asks the user what the question is.
-std::unexpected<Error> unanswered(std::string_view question) {
-  return fail(
-      Error::message("CONFIRMATION_REQUIRED").with_context(fmt::format("question={}", question)));
-}
-
 Result<> check_confirmations(const MaterialInput& material, const MaterialAnalysis& analysis) {
   constexpr uint64_t kFewImages = 30, kManyImages = 100;
   if (!analysis.image_sequence) return {};
@@ -37,6 +31,11 @@ Result<> check_confirmations(const MaterialInput& material, const MaterialAnalys
 }
 
 }  // namespace
+
+std::unexpected<Error> unanswered(std::string_view question) {
+  return fail(
+      Error::message("CONFIRMATION_REQUIRED").with_context(fmt::format("question={}", question)));
+}
 
 Result<> check_camera_grouping(const MaterialAnalysis& analysis, std::optional<uint32_t> policy) {
   if (!policy || analysis.dimensions.size() < 2) return {};

@@ -19,6 +19,9 @@ struct InputRules {
   Quality quality = Quality::kFast;
 };
 
+// "CONFIRMATION_REQUIRED", with the question for whoever asks the user.
+std::unexpected<Error> unanswered(std::string_view question);
+
 // Whether the policy can give the photos to cameras. Refuses differing sizes.
 Result<> check_camera_grouping(const MaterialAnalysis& analysis, std::optional<uint32_t> policy);
 

@@ -9,10 +9,6 @@
 namespace torvane::pipeline {
 namespace {
 
-std::unexpected<Error> refused(std::string_view message) {
-  return fail(Error::io(IoKind::kPermissionDenied, std::string(message)));
-}
-
 Result<std::string> identity_of(const Path& database, const CancelToken& cancel) {
   return TRY(reconstruction::fingerprint_colmap_database_stable(database, cancel))
       .fingerprint.matches_fingerprint;
@@ -35,14 +31,14 @@ Result<> copy_pages(const Path& source, const Path& target, const CancelToken& c
 
 Result<bool> check_database_copy_target(const Path& root, const Path& database) {
   if (!is_inside(database, root))
-    return refused("Database copy is outside the task's private work directory");
+    return unsafe_file_error("Database copy is outside the task's private work directory");
   const Path below = tidy(database).lexically_relative(tidy(root));
   if (std::ranges::find(below, Path(kReshootSnapshotFolder)) != below.end())
-    return refused("Immutable source snapshots cannot be opened for database copy");
+    return unsafe_file_error("Immutable source snapshots cannot be opened for database copy");
   const bool exists = TRY(check_private_file(root, database));
   for (const char* suffix : {"-wal", "-journal", "-shm"})
     if (TRY(check_private_file(root, database.native() + suffix)) && !exists)
-      return refused("Unsafe database copy sidecar");
+      return unsafe_file_error("Unsafe database copy sidecar");
   return exists;
 }
 

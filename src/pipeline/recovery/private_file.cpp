@@ -3,13 +3,10 @@
 #include "platform/files.h"
 
 namespace torvane::pipeline {
-namespace {
 
-std::unexpected<Error> refused(std::string_view message) {
+std::unexpected<Error> unsafe_file_error(std::string_view message) {
   return fail(Error::io(IoKind::kPermissionDenied, std::string(message)));
 }
-
-}  // namespace
 
 Result<bool> check_private_file(const Path& root, const Path& file) {
   const auto status = platform::link_status(file);
@@ -18,10 +15,10 @@ Result<bool> check_private_file(const Path& root, const Path& file) {
   const Path real = exists ? file : file.parent_path();
   if ((exists && !status->is_regular()) ||
       !is_inside(TRY(platform::real_path(real)), TRY(platform::real_path(root))))
-    return refused("Unsafe COLMAP database recovery path");
+    return unsafe_file_error("Unsafe COLMAP database recovery path");
   std::error_code error;
   if (exists && std::filesystem::hard_link_count(file, error) > 1)
-    return refused(
+    return unsafe_file_error(
         "COLMAP database recovery requires a private file, not a hard-linked source snapshot");
   return exists;
 }

@@ -9,4 +9,6 @@ namespace torvane::pipeline {
 // name. Says whether it exists.
 Result<bool> check_private_file(const Path& root, const Path& file);
 
+std::unexpected<Error> unsafe_file_error(std::string_view message);
+
 }  // namespace torvane::pipeline

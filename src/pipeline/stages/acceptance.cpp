@@ -20,9 +20,7 @@ struct Joined {
 
 // Each source's share of the model, also kept with the source.
 Result<Joined> count_joined_sources(Run& run) {
-  std::set<std::string> registered;
-  for (const auto& image : TRY(reconstruction::read_colmap_images(run.authoritative_model())))
-    registered.insert(image.name);
+  const auto registered = TRY(reconstruction::read_registered_names(run.authoritative_model()));
   Joined joined;
   for (SourceCheckpoint& source : run.inputs().sources) {
     source.adopted = std::ranges::count_if(

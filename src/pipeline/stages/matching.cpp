@@ -1,4 +1,4 @@
-#include "pipeline/stages/matching.h"
+#include "reconstruction/mapping/matching.h"
 
 #include "base/log.h"
 #include "base/text.h"
@@ -8,8 +8,7 @@
 #include "pipeline/stages/pair_list.h"
 #include "pipeline/stages/stages.h"
 #include "presets/quality_settings.h"
-#include "reconstruction/colmap/model_reader.h"
-#include "reconstruction/mapping/matching.h"
+#include "reconstruction/colmap/registration.h"
 #include "reconstruction/mapping/retrieval.h"
 
 namespace torvane::pipeline {
@@ -26,9 +25,9 @@ constexpr size_t kMostExhaustive = 200;
 
 class SourceMatching {
  public:
-  SourceMatching(Run& run, MatchingReach reach)
+  explicit SourceMatching(Run& run)
       : run_(run),
-        expanded_(reach == MatchingReach::kExpanded),
+        expanded_(run.inputs().expanded_matching),
         matching_{.database = run.database(), .gpu = run.colmap_gpu()} {}
 
   Result<> match_only(const SourceCheckpoint& source) {
@@ -122,9 +121,7 @@ class SourceMatching {
   // others.
   Result<Names> without_lost_pictures(Names names) const {
     if (!run_.state.reshoot) return names;
-    std::set<std::string> placed;
-    for (const auto& image : TRY(reconstruction::read_colmap_images(base_model(run_.paths))))
-      placed.insert(image.name);
+    const auto placed = TRY(reconstruction::read_registered_names(base_model(run_.paths)));
     const Names& project = run_.inputs().sources.front().names;
     const std::set<std::string_view> of_project(project.begin(), project.end());
     std::erase_if(names, [&](const std::string& name) {
@@ -166,21 +163,16 @@ bool builds_project_anew(const Run& run) {
 
 }  // namespace
 
-Result<> match_sources(Run& run, MatchingReach reach) {
+Result<> match_pictures(Run& run) {
   run.report(PipelineStage::kMatching,
              run.state.reshoot ? "正在补充新旧画面之间的联系" : "正在匹配图像", 0);
   const std::vector<SourceCheckpoint>& sources = run.inputs().sources;
-  SourceMatching matching(run, reach);
+  SourceMatching matching(run);
   const bool is_single = sources.size() == 1 && sources[0].id != kSourceProjectId;
-  const bool is_done = reach == MatchingReach::kNormal && builds_project_anew(run) &&
+  const bool is_done = !run.inputs().expanded_matching && builds_project_anew(run) &&
                        TRY(matching.match_everything(sources));
   if (!is_done) TRY(is_single ? matching.match_only(sources[0]) : matching.match_all(sources));
   return reconstruction::check_verified_matches(run.database(), run.engine_step("colmap.log"));
-}
-
-Result<> match_pictures(Run& run) {
-  return match_sources(
-      run, run.inputs().expanded_matching ? MatchingReach::kExpanded : MatchingReach::kNormal);
 }
 
 }  // namespace torvane::pipeline

@@ -2,6 +2,7 @@
 
 #include "pipeline/reshoot/snapshot/snapshot_creation.h"
 #include "pipeline/reshoot/source/source_project.h"
+#include "pipeline/state/gps_manifest.h"
 #include "platform/files.h"
 #include "project/document.h"
 #include "project/project_model.h"
@@ -82,8 +83,8 @@ Result<> freeze_source_project(Run& run, const Path& target) {
   request.source_project_id = project;
   request.still_unchanged = still_unchanged;
   request.files.push_back({context_file, std::string(kSnapshotContext), SnapshotAssetRole::kOther});
-  if (const Path gps = source.paths.work_dir / "gps/manifest.json"; platform::is_file(gps))
-    request.files.push_back({gps, "gps/manifest.json", SnapshotAssetRole::kGps});
+  if (const Path gps = gps_manifest_path(source.paths.work_dir); platform::is_file(gps))
+    request.files.push_back({gps, gps_manifest_path({}).native(), SnapshotAssetRole::kGps});
   TRY(create_reshoot_snapshot(request, run.cancel(), [&](uint64_t done, uint64_t total) {
     run.context.report({.stage = PipelineStage::kExtractingFrames,
                         .message = "正在准备原项目文件",

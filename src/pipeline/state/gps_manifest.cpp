@@ -15,6 +15,7 @@ JSON_RECORD(GpsManifest, required("version", &GpsManifest::version),
             required("records", &GpsManifest::records), required("origin", &GpsManifest::origin));
 
 Path gps_manifest_path(const Path& work_dir) { return work_dir / "gps/manifest.json"; }
+Path gps_model_path(const Path& colmap_dir) { return colmap_dir / "gps-v1/model"; }
 
 Result<std::string> gps_records_fingerprint(const std::vector<GpsRecord>& records) {
   return sha256_text(fmt::format("[1,{}]", TRY(json::compact_text(records))));

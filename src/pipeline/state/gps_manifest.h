@@ -31,6 +31,8 @@ struct GpsManifest {
 };
 
 Path gps_manifest_path(const Path& work_dir);
+// The sparse model that was placed by them.
+Path gps_model_path(const Path& colmap_dir);
 
 // Of the positions alone.
 Result<std::string> gps_records_fingerprint(const std::vector<GpsRecord>& records);

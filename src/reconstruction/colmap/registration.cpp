@@ -40,4 +40,10 @@ std::unexpected<Error> no_usable_sparse_model_error() {
   return damaged("稀疏重建没有可用的注册图像或三维点");
 }
 
+Result<std::set<std::string>> read_registered_names(const Path& model) {
+  std::set<std::string> names;
+  for (const ColmapImage& image : TRY(read_colmap_images(model))) names.insert(image.name);
+  return names;
+}
+
 }  // namespace torvane::reconstruction

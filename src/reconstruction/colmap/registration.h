@@ -4,7 +4,10 @@
 
 #include <cstdint>
 
+#include <set>
+#include <string>
 #include "base/paths.h"
+
 #include "base/result.h"
 
 namespace torvane::reconstruction {
@@ -28,5 +31,8 @@ Result<SparseRegistration> check_sparse_registration(const Path& model, const Pa
 
 // There is no model, or nothing is in it.
 std::unexpected<Error> no_usable_sparse_model_error();
+
+// The names of the images that have a place in the model.
+Result<std::set<std::string>> read_registered_names(const Path& model);
 
 }  // namespace torvane::reconstruction

@@ -1,15 +1,10 @@
 #include "pipeline/reshoot/source/confirmation.h"
 
-#include "pipeline/inputs/material_analysis.h"
+#include "pipeline/inputs/request_validation.h"
 #include "pipeline/reshoot/source/own_material.h"
 
 namespace torvane::pipeline {
 namespace {
-
-std::unexpected<Error> unanswered(std::string_view question) {
-  return fail(
-      Error::message("CONFIRMATION_REQUIRED").with_context(fmt::format("question={}", question)));
-}
 
 // What was found in the captures and what the user has made of it.
 struct Capture {

@@ -4,6 +4,7 @@
 #include "pipeline/publication/published_output.h"
 #include "pipeline/reshoot/connection_proof.h"
 #include "pipeline/reshoot/source/prepared_pictures.h"
+#include "pipeline/state/gps_manifest.h"
 #include "pipeline/state/run_documents.h"
 #include "project/project_documents.h"
 #include "reconstruction/colmap/database_check.h"
@@ -30,7 +31,7 @@ Result<std::vector<std::string>> check_state(const PipelineStateFile& state) {
 Result<Path> find_sparse_model(const project::ProjectPaths& paths, const PipelineStateFile& state,
                                const CancelToken& cancel) {
   if (!gps_checkpoint_usable(state.gps)) return paths.colmap_dir / "authoritative";
-  const Path placed = paths.colmap_dir / "gps-v1/model";
+  const Path placed = gps_model_path(paths.colmap_dir);
   const auto identity = reconstruction::hash_sparse_model_files(placed, cancel);
   TRY(cancel.check());
   if (!identity || *identity != state.gps->output_identity)
