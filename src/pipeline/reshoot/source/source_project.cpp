@@ -2,7 +2,7 @@
 
 #include "base/sha256.h"
 #include "pipeline/publication/published_output.h"
-#include "pipeline/reshoot/connection_proof.h"
+#include "pipeline/reshoot/source/older_project.h"
 #include "pipeline/reshoot/source/prepared_pictures.h"
 #include "pipeline/state/gps_manifest.h"
 #include "pipeline/state/run_documents.h"
@@ -17,7 +17,6 @@ namespace {
 
 // Only what the project's own state says: no large file is opened yet.
 Result<std::vector<std::string>> check_state(const PipelineStateFile& state) {
-  if (!state.inputs) return incomplete_history_error();
   if (!state.inputs->reshoot_eligible) return fail("外部项目没有可复用的 COLMAP 数据");
   if (!state.frames || !state.frames->extracted_frames) return fail("项目缺少已准备图片数量");
   std::vector<std::string> names;
@@ -28,15 +27,24 @@ Result<std::vector<std::string>> check_state(const PipelineStateFile& state) {
   return names;
 }
 
-Result<Path> find_sparse_model(const project::ProjectPaths& paths, const PipelineStateFile& state,
+Result<Path> find_sparse_model(const ValidatedReshootSource& source, bool is_older,
                                const CancelToken& cancel) {
-  if (!gps_checkpoint_usable(state.gps)) return paths.colmap_dir / "authoritative";
-  const Path placed = gps_model_path(paths.colmap_dir);
-  const auto identity = reconstruction::hash_sparse_model_files(placed, cancel);
-  TRY(cancel.check());
-  if (!identity || *identity != state.gps->output_identity)
-    return fail("Source georeference model identity changed");
-  return placed;
+  const PipelineStateFile& state = source.state;
+  const Path& folder = source.paths.colmap_dir;
+  if (gps_checkpoint_usable(state.gps)) {
+    const Path placed = gps_model_path(folder);
+    const auto identity = reconstruction::hash_sparse_model_files(placed, cancel);
+    TRY(cancel.check());
+    if (!identity || *identity != state.gps->output_identity)
+      return fail("Source georeference model identity changed");
+    return placed;
+  }
+  if (!is_older) return folder / "authoritative";
+  if (state.reshoot && state.reshoot->recipe &&
+      state.reshoot->recipe->actual.reconstruction == ReconstructionMode::kFull)
+    return folder / "sparse-full";
+  return TRY(choose_best_source_reconstruction(source.paths, source.frames, source.metadata.output))
+      .model.model;
 }
 
 // New pictures would be placed wrongly beside a model that isn't the one that the run has built.
@@ -76,6 +84,14 @@ Result<> check_cameras(const ValidatedReshootSource& source,
   return same;
 }
 
+// Newer projects tell the projection of every capture.
+Result<> check_older_projection(const ValidatedReshootSource& source) {
+  for (const auto& camera : TRY(reconstruction::read_colmap_cameras(source.sparse_model)))
+    if (camera.is_equirectangular() != source.state.panorama.has_value())
+      return fail("Invalid source projection/camera mapping");
+  return {};
+}
+
 }  // namespace
 
 Result<ValidatedReshootSource> validate_reshoot_source_snapshot(const Uuid& project_id,
@@ -93,12 +109,16 @@ Result<ValidatedReshootSource> validate_reshoot_source_snapshot(const Uuid& proj
   source.colmap_frames = source.paths.colmap_frames_dir;
   source.masks = source.paths.masks_dir;
   source.database = source.paths.colmap_dir / "database.db";
+  const bool is_older = !source.state.inputs;
+  if (is_older)
+    source.state.inputs = TRY(describe_older_inputs(source.paths, source.metadata, source.state));
   source.names = TRY(check_state(source.state));
-  source.sparse_model = TRY(find_sparse_model(source.paths, source.state, cancel));
+  source.sparse_model = TRY(find_sparse_model(source, is_older, cancel));
   TRY(reconstruction::check_sparse_registration(source.sparse_model, source.names.size()));
   TRY(check_recorded_model(source.state, source.sparse_model, cancel));
   TRY(check_cameras(source, TRY(check_prepared_pictures(source.paths, source.state, cancel)),
                     cancel));
+  if (is_older) TRY(check_older_projection(source));
   return source;
 }
 

@@ -83,9 +83,6 @@ TEST_F(ReshootSource, EachDamageHasItsSentence) {
              }));
        },
        "外部项目没有可复用的 COLMAP 数据"},
-      {"an older layout",
-       [](Project p) { p.change_state([](auto& state) { state.inputs.reset(); }); },
-       "旧任务的历史参数或初始化数据不完整"},
       {"no database, as the state says",
        [](Project p) {
          ASSERT_TRUE(platform::remove_tree(p.paths.colmap_dir));
