@@ -53,6 +53,10 @@ std::string Sha256::hex() {
   return text;
 }
 
+bool is_sha256(std::string_view text) {
+  return text.size() == 64 && std::ranges::all_of(text, [](char c) { return hex_digit(c) >= 0; });
+}
+
 std::string sha256_text(std::string_view bytes) {
   Sha256 digest;
   digest.add(bytes);

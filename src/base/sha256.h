@@ -40,6 +40,8 @@ class Sha256 {
   std::unique_ptr<State> state_;
 };
 
+// In letters of either case.
+bool is_sha256(std::string_view text);
 std::string sha256_text(std::string_view bytes);
 Result<std::string> sha256_file(const Path& path, const CancelToken& cancel = {});
 

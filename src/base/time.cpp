@@ -117,4 +117,9 @@ std::string local_time_name(Time time, char separator) {
                      local.tm_mday, separator, local.tm_hour, local.tm_min, local.tm_sec);
 }
 
+uint64_t milliseconds_since(std::chrono::steady_clock::time_point start) {
+  const auto passed = std::chrono::steady_clock::now() - start;
+  return std::chrono::duration_cast<std::chrono::milliseconds>(passed).count();
+}
+
 }  // namespace torvane

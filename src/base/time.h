@@ -2,6 +2,7 @@
 #pragma once
 
 #include <chrono>
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -19,5 +20,7 @@ std::string time_text(Time time);
 
 // "20250301-142233": local time, for names of folders and files.
 std::string local_time_name(Time time, char separator = '-');
+
+uint64_t milliseconds_since(std::chrono::steady_clock::time_point start);
 
 }  // namespace torvane

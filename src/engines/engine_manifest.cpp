@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/numbers.h"
+#include "base/sha256.h"
 #include "base/text.h"
 #include "json/json.h"
 #include "platform/files.h"
@@ -73,10 +74,8 @@ const json::Value* find_brush(const json::Value& manifest) {
 }
 
 bool is_sound(const NativeColmapCapability& capability) {
-  const std::string& digest = capability.runtime_binary_sha256;
   const std::vector<uint32_t>& models = capability.native_colmap_model_ids;
-  return digest.size() == 64 &&
-         std::ranges::all_of(digest, [](char c) { return hex_digit(c) >= 0; }) && !models.empty() &&
+  return is_sha256(capability.runtime_binary_sha256) && !models.empty() &&
          std::ranges::adjacent_find(models, std::greater_equal()) == models.end();
 }
 

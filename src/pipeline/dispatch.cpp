@@ -15,12 +15,6 @@
 namespace torvane::pipeline {
 namespace {
 
-using Clock = std::chrono::steady_clock;
-
-uint64_t milliseconds_since(Clock::time_point start) {
-  return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
-}
-
 Result<> mark_running(Run& run) {
   run.project.status = ProjectSummaryStatus::kRunning;
   run.project.completed_at.reset();
@@ -96,7 +90,7 @@ Result<bool> finish_earlier_work(Run& run, PreparationLog& log) {
 
 Result<PipelineResult> dispatch_generation_run(const RunRequest& request,
                                                process::RunContext& context) {
-  const auto start = Clock::now();
+  const auto start = std::chrono::steady_clock::now();
   PreparationLog log(request.paths, context.events);
   ProjectDocuments documents = TRY(read_project_documents(request.paths, log));
   Run run{.context = context,

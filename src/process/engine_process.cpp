@@ -169,9 +169,7 @@ Result<EngineProcessOutput> run_engine_process(const EngineProcessRequest& reque
     return fail(Error::of(Error::Kind::kEngineMissing, shown(request.executable)));
 
   const auto start = Clock::now();
-  const auto elapsed_ms = [&] {
-    return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
-  };
+  const auto elapsed_ms = [&] { return milliseconds_since(start); };
   const auto tell = [&](const ProcessEvent& event) {
     if (request.observer) request.observer(event);
   };

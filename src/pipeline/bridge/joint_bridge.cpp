@@ -119,10 +119,9 @@ Result<> attempt_and_take_over(Run& run) {
   TRY(begin_attempt(run));
   const auto start = std::chrono::steady_clock::now();
   auto joined = run_joint_bridge(run);
-  const auto taken = std::chrono::duration_cast<std::chrono::milliseconds>(
-      std::chrono::steady_clock::now() - start);
+  const uint64_t taken = milliseconds_since(start);
   PlannerBridgeMetrics& bridge = *run.inputs().telemetry->bridge;
-  bridge.duration_ms = bridge.duration_ms.value_or(0) + taken.count();
+  bridge.duration_ms = bridge.duration_ms.value_or(0) + taken;
   if (!joined) return fail(joined.error());
   const reconstruction::SparseRegistration& found = joined->registration;
 

@@ -42,10 +42,6 @@ constexpr std::string_view kArchivable[] = {"gps",
                                             "sphere-training-images",
                                             "ordinary-training-model"};
 
-uint64_t milliseconds_since(Clock::time_point start) {
-  return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
-}
-
 bool is_held_by_others(const Error& error) {
   return error.io_kind() == IoKind::kResourceBusy || error.io_kind() == IoKind::kExecutableFileBusy;
 }

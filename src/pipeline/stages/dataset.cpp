@@ -22,13 +22,6 @@ using reconstruction::ColmapSparseModel;
 // Another number makes all earlier datasets useless.
 constexpr uint32_t kDerivationVersion = 3;
 
-std::vector<std::string> prepared_names(const Run& run) {
-  std::vector<std::string> names;
-  for (const SourceCheckpoint& source : run.inputs().sources)
-    names.insert(names.end(), source.names.begin(), source.names.end());
-  return names;
-}
-
 void report_check(const Run& run, uint64_t done, uint64_t total) {
   run.context.report({.stage = PipelineStage::kTrainingSplats,
                       .substage = "trainingValidation",
@@ -88,7 +81,7 @@ Result<DatasetDescription> make_dataset(const Run& run) {
   const auto source = TRY(reconstruction::load_validated_sparse_model(source_folder));
   const ColmapSparseModel flat = without_panoramas(source);
   const size_t panoramas = source.images.size() - flat.images.size();
-  const std::vector<std::string> names = prepared_names(run);
+  const std::vector<std::string> names = picture_names(run.inputs().sources);
   const bool as_they_are = trainer_knows_lenses(run, flat);
   const std::string identity =
       TRY(identify_dataset(run, source_folder, source.images, names, as_they_are));

@@ -42,9 +42,7 @@ class SourceMatching {
   // All that there is, whatever has been matched before. False where that would take too long and
   // the engine can't tell which pictures look alike.
   Result<bool> match_everything(const std::vector<SourceCheckpoint>& sources) {
-    Names names;
-    for (const SourceCheckpoint& source : sources)
-      std::ranges::copy(source.names, std::back_inserter(names));
+    const Names names = picture_names(sources);
     if (names.size() <= kMostExhaustive) {
       TRY(reconstruction::run_colmap_exhaustive_matcher(matching_, run_.colmap_step(),
                                                         run_.context));

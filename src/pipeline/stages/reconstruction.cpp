@@ -20,13 +20,6 @@
 namespace torvane::pipeline {
 namespace {
 
-std::vector<std::string> all_names(const Run& run) {
-  std::vector<std::string> names;
-  for (const SourceCheckpoint& source : run.inputs().sources)
-    std::ranges::copy(source.names, std::back_inserter(names));
-  return names;
-}
-
 // The reconstruction that this run only adds to, where it does.
 std::optional<Path> frozen_model(const Run& run) {
   const auto& plan = run.inputs().execution_plan;
@@ -96,7 +89,7 @@ Result<reconstruction::MapperCommand> mapper_command(Run& run) {
                                         .input_model = run.begun_model};
   const Path list = run.paths.colmap_dir / "mapper-images.txt";
   std::string names;
-  for (const std::string& name : all_names(run)) names += name + "\n";
+  for (const std::string& name : picture_names(run.inputs().sources)) names += name + "\n";
   TRY(media::write_working_file(list, names));
   command.keep_two_view_tracks = TRY(keep_two_view_tracks(run));
   command.panorama = std::ranges::count(run.inputs().sources, VideoProjection::kEquirectangular,
@@ -137,7 +130,7 @@ Result<> reconstruct(Run& run) {
   while (true) {
     TRY(run_mapper(run));
     const auto found = TRY(reconstruction::inspect_sparse_model_output(
-        mapper_output(run), all_names(run).size(), run.cancel()));
+        mapper_output(run), count_pictures(run.inputs().sources), run.cancel()));
     if (TRY(keeps_frozen_frame(run, found.model)))
       return reconstruction::write_colmap_model_binary(
           TRY(reconstruction::load_validated_sparse_model(found.model)), run.authoritative_model());

@@ -39,6 +39,13 @@ uint64_t count_pictures(const std::vector<SourceCheckpoint>& sources) {
   return pictures;
 }
 
+std::vector<std::string> picture_names(const std::vector<SourceCheckpoint>& sources) {
+  std::vector<std::string> names;
+  for (const SourceCheckpoint& source : sources)
+    std::ranges::copy(source.names, std::back_inserter(names));
+  return names;
+}
+
 std::vector<SourceAdoption> build_source_adoption(const std::vector<SourceCheckpoint>& sources) {
   std::vector<SourceAdoption> result;
   for (const SourceCheckpoint& source : sources) {

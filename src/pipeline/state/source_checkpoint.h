@@ -46,6 +46,7 @@ struct SourceCheckpoint {
 
 // Of all sources.
 uint64_t count_pictures(const std::vector<SourceCheckpoint>& sources);
+std::vector<std::string> picture_names(const std::vector<SourceCheckpoint>& sources);
 
 // Whether a source is part of the result.
 struct SourceAdoption {

@@ -1,6 +1,6 @@
 #include "pipeline/training/initialization.h"
 
-#include "base/numbers.h"
+#include "base/sha256.h"
 #include "base/text.h"
 #include "platform/files.h"
 
@@ -16,8 +16,7 @@ std::unexpected<Error> contract_failure(std::string_view reason) {
 }
 
 bool is_complete(const GaussianIdentity& identity) {
-  return identity.splat_count != 0 && identity.sh_degree <= 3 && identity.sha256.size() == 64 &&
-         std::ranges::all_of(identity.sha256, [](char c) { return hex_digit(c) >= 0; });
+  return identity.splat_count != 0 && identity.sh_degree <= 3 && is_sha256(identity.sha256);
 }
 
 Result<> check_complete(const std::optional<TrustedInitialization>& trusted) {

@@ -1,6 +1,5 @@
 #include "pipeline/reshoot/snapshot/snapshot.h"
 
-#include "base/numbers.h"
 #include "base/sha256.h"
 #include "base/text.h"
 #include "base/threads.h"
@@ -12,15 +11,11 @@
 namespace torvane::pipeline {
 namespace {
 
-bool is_digest(std::string_view text) {
-  return text.size() == 64 && std::ranges::all_of(text, [](char c) { return hex_digit(c) >= 0; });
-}
-
 Result<> check_assets(const std::vector<SnapshotAsset>& assets) {
   std::vector<std::string> paths;
   for (const SnapshotAsset& asset : assets) {
     paths.push_back(TRY(normalize_snapshot_relative_path(asset.relative_path)));
-    if (paths.back() != asset.relative_path || !is_digest(asset.sha256))
+    if (paths.back() != asset.relative_path || !is_sha256(asset.sha256))
       return fail("Reshoot snapshot manifest contains an invalid asset");
   }
   if (has_repeated_paths(paths)) return fail("Reshoot snapshot manifest contains an invalid asset");

@@ -19,9 +19,7 @@ namespace {
 Result<std::vector<std::string>> check_state(const PipelineStateFile& state) {
   if (!state.inputs->reshoot_eligible) return fail("外部项目没有可复用的 COLMAP 数据");
   if (!state.frames || !state.frames->extracted_frames) return fail("项目缺少已准备图片数量");
-  std::vector<std::string> names;
-  for (const SourceCheckpoint& source : state.inputs->sources)
-    std::ranges::copy(source.names, std::back_inserter(names));
+  std::vector<std::string> names = picture_names(state.inputs->sources);
   if (names.size() != *state.frames->extracted_frames)
     return fail("原项目的 COLMAP 专用图片不完整或与原始帧不一致，无法安全进行增量补拍");
   return names;
