@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "engines/arguments.h"
 #include "platform/files.h"
 #include "reconstruction/mapping/mapper_output.h"
 
@@ -21,6 +22,13 @@ void flatten(const EngineFailure& failure, std::vector<EngineFailure>& flat) {
 bool may_work_on_processor(const Error& error) {
   const EngineFailure* failure = error.engine_failure();
   return failure && failure->failure_class != FailureClass::kMapperStorage;
+}
+
+// Debian's build of COLMAP 4.2.1 frees memory twice whenever it tries that.
+bool crashed_placing_by_matches(const Error& error) {
+  const EngineFailure* failure = error.engine_failure();
+  return failure && failure->termination.crashed() &&
+         failure->detail.contains("structure-less fallback");
 }
 
 }  // namespace
@@ -64,6 +72,8 @@ Result<> MapperAttempts::run_once(const MapperCommand& command) {
   TRY(platform::create_folders(command.output));
   std::vector<std::string> arguments = mapper_args(command);
   append_mapper_ba_args(arguments, decision_);
+  if (!places_by_matches_)
+    engines::add_option(arguments, "--Mapper.structure_less_registration_fallback", false);
   TRY(engines::run_colmap_command(step_, arguments, command.database.parent_path(), run_,
                                   &progress_));
   const auto written = check_written_models(command.output);
@@ -78,9 +88,29 @@ Result<> MapperAttempts::run_once(const MapperCommand& command) {
        .heuristic = true}));
 }
 
+Result<> MapperAttempts::run_again(const MapperCommand& command, const Error& failure) {
+  const auto second = [&]() -> Result<> {
+    TRY(check_mapper_output(command));  // links may have changed while the first run went on
+    TRY(platform::remove_tree(command.output));
+    return run_past_crash(command);
+  }();
+  if (!second) return fail(with_previous_attempts(second.error(), {*failure.engine_failure()}));
+  return {};
+}
+
+Result<> MapperAttempts::run_past_crash(const MapperCommand& command) {
+  const auto first = run_once(command);
+  if (first || !places_by_matches_ || !crashed_placing_by_matches(first.error())) return first;
+  append_colmap_explanation(step_,
+                            "This COLMAP crashes when it places an image by its matches alone; "
+                            "resetting mapper output and leaving such images out.");
+  places_by_matches_ = false;
+  return run_again(command, first.error());
+}
+
 Result<> MapperAttempts::run_mapper(const MapperCommand& command) {
   TRY(check_mapper_output(command));
-  const auto first = run_once(command);
+  const auto first = run_past_crash(command);
   if (first || !decision_.uses_gpu() || !may_work_on_processor(first.error())) return first;
 
   const Error& failure = first.error();
@@ -96,12 +126,7 @@ Result<> MapperAttempts::run_mapper(const MapperCommand& command) {
                           "Caspar mapper process failed; Ceres fallback activated");
   decision_ = adjust_on_processor("Ceres retained after Caspar compatibility fallback");
 
-  const auto second = [&]() -> Result<> {
-    TRY(check_mapper_output(command));  // links may have changed while the first run went on
-    TRY(platform::remove_tree(command.output));
-    return run_once(command);
-  }();
-  if (!second) return fail(with_previous_attempts(second.error(), {*failure.engine_failure()}));
+  TRY(run_again(command, failure));
   append_colmap_explanation(step_,
                             "Ceres fallback completed successfully; Caspar is disabled for this "
                             "engine/GPU for the remainder of the application process.");

@@ -14,7 +14,8 @@ class MapperAttempts {
       : step_(step), decision_(std::move(decision)), progress_(images), run_(run) {}
 
   // When adjusting on the card fails, what this run has written is deleted and it is done again on
-  // the processor, where all later runs stay.
+  // the processor, where all later runs stay. So it is when COLMAP crashes over an image that it
+  // can place only by its matches with others: then all runs leave such images out.
   Result<> run_mapper(const MapperCommand& command);
 
   // A failure that later attempts make up for, or that explains why they were needed.
@@ -25,9 +26,12 @@ class MapperAttempts {
 
  private:
   Result<> run_once(const MapperCommand& command);
+  Result<> run_past_crash(const MapperCommand& command);
+  Result<> run_again(const MapperCommand& command, const Error& failure);
 
   const engines::EngineStep& step_;
   engines::BaBackendDecision decision_;
+  bool places_by_matches_ = true;
   engines::ColmapProgress progress_;
   process::RunContext& run_;
   std::vector<EngineFailure> failures_;

@@ -224,6 +224,28 @@ TEST_F(Mapper, FailureTellsTheUserWhatHappenedAndTheLogTheRest) {
   EXPECT_THAT(map().error().detail(), HasSubstr("produced invalid camera parameters"));
 }
 
+TEST_F(Mapper, AnImageOverWhichColmapCrashesIsLeftOut) {
+  const std::string crash = gives("good-6") +
+                            "; echo 'Registering image with structure-less fallback' >&2; "
+                            "echo 'double free or corruption (out)' >&2; kill -ABRT $$";
+  command.input_model = folder / "good-6";
+  answers({crash, gives("good-10")});
+  const auto mapped = map();
+  ASSERT_TRUE(mapped) << mapped.error().text();
+  const std::string option = " --Mapper.structure_less_registration_fallback 0";
+  const auto runs = command_lines();
+  ASSERT_EQ(runs.size(), 2u);
+  EXPECT_EQ(runs[1], runs[0] + option);
+  expect_known_options(runs[1]);
+  EXPECT_EQ(find_mapper_model(command.output, {}).value()->registered_images, 10u);
+
+  answers({crash, "kill -SEGV $$", gives("good-10")});
+  const auto failed = map();
+  ASSERT_FALSE(failed);
+  EXPECT_EQ(failed.error().engine_failure()->previous_attempts.size(), 1u);
+  EXPECT_EQ(command_lines().size(), 2u) << "another crash has another cause";
+}
+
 TEST_F(Mapper, CancelEndsEveryAttempt) {
   for (const std::vector<std::string>& runs :
        {std::vector{waits()}, {kNoModel, waits()}, {gives("bad-7"), kNoModel, waits()}}) {
