@@ -92,10 +92,11 @@ void prefer(Candidates& candidates, const std::function<bool(const SparseModelCa
 Result<InputCheckpoint> describe_older_inputs(const project::ProjectPaths& paths,
                                               const project::ProjectMetadata& metadata,
                                               const PipelineStateFile& state) {
-  if (!platform::is_folder(paths.colmap_frames_dir))
-    return fail("原项目使用旧版或未知的 COLMAP 图片处理语义");
   const auto version = state.ordinary_image_preparation_version;
   TRY(media::check_preparation_policy(version));
+  // Photos that were prepared by these rules have images of their own for COLMAP.
+  if (version && paths.colmap_frames_dir == paths.frames_dir)
+    return fail("原项目使用旧版或未知的 COLMAP 图片处理语义");
 
   SourceCheckpoint source{.id = paths.id.text(), .projection = VideoProjection::kPerspective};
   for (const Path& frame : TRY(media::read_dir_sorted(paths.frames_dir)))

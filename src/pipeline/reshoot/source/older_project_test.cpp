@@ -146,6 +146,33 @@ TEST_F(OlderSource, CanBeAddedToAsItIs) {
   EXPECT_EQ(source->files(), before);
 }
 
+TEST_F(OlderSource, MayHaveLetColmapReadItsFrames) {
+  const std::string mismatch = "COLMAP 数据不完整或与图片不匹配，无法直接训练。";
+  const Path database = source->paths.colmap_dir / "database.db";
+  const Path frame = source->paths.frames_dir / "b0_s0000_frame_0000000001.jpg";
+  ASSERT_TRUE(platform::remove_tree(source->paths.colmap_frames_dir));
+  source->change_state(
+      [](PipelineStateFile& state) { state.ordinary_image_preparation_version.reset(); });
+  EXPECT_EQ(validate().error().detail(), mismatch) << "one frame was taken with the phone upright";
+
+  source->write(frame, media::fixtures::jpeg({64, 48}));
+  const auto valid = validate();
+  ASSERT_TRUE(valid) << valid.error().text();
+  EXPECT_EQ(valid->colmap_frames, source->paths.frames_dir);
+  const std::string identity = *compute_reshoot_source_identity(*valid);
+
+  // Another picture of the same size, at the same time.
+  const auto time = std::filesystem::last_write_time(frame);
+  std::string bytes = *platform::read_file(frame);
+  ++bytes.end()[-3];
+  source->write(frame, bytes);
+  std::filesystem::last_write_time(frame, time);
+  EXPECT_NE(*compute_reshoot_source_identity(*validate()), identity);
+
+  reconstruction::change_database(database, "DELETE FROM descriptors WHERE image_id=2");
+  EXPECT_EQ(validate().error().detail(), mismatch);
+}
+
 TEST_F(OlderSource, EachDamageHasItsSentence) {
   const struct {
     std::function<void()> damage;
@@ -166,13 +193,13 @@ TEST_F(OlderSource, EachDamageHasItsSentence) {
          });
        },
        "稀疏重建输出不完整"},
+      {[&] { ASSERT_TRUE(platform::remove_tree(source->paths.colmap_frames_dir)); },
+       "原项目使用旧版或未知的 COLMAP 图片处理语义"},
       {[&] {
          source->change_state(
              [](PipelineStateFile& state) { state.ordinary_image_preparation_version = 2; });
        },
        "Unsupported source image preparation policy"},
-      {[&] { ASSERT_TRUE(platform::remove_tree(source->paths.colmap_frames_dir)); },
-       "原项目使用旧版或未知的 COLMAP 图片处理语义"},
   };
   for (const auto& [damage, sentence] : cases) {
     damage();

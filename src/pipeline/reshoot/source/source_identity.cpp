@@ -36,6 +36,10 @@ Result<std::string> compute_reshoot_source_identity(const ValidatedReshootSource
   Sha256 digest;
   for (const Path& document : {source.paths.project_file, source.paths.state_file})
     digest.add(TRY(platform::read_file(document)));
+  if (source.shared_frames_identity) {
+    digest.add("legacy-shared-frames");
+    digest.add(*source.shared_frames_identity);
+  }
   std::vector<Path> files = TRY(reconstruction::locate_colmap_model_files(source.sparse_model));
   files.push_back(source.database);
   files.push_back(project::project_final_ply_path(source.paths.root, source.metadata));

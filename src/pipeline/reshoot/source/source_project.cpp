@@ -4,8 +4,10 @@
 #include "pipeline/publication/published_output.h"
 #include "pipeline/reshoot/source/older_project.h"
 #include "pipeline/reshoot/source/prepared_pictures.h"
+#include "pipeline/reshoot/source/shared_frames.h"
 #include "pipeline/state/gps_manifest.h"
 #include "pipeline/state/run_documents.h"
+#include "platform/files.h"
 #include "project/project_documents.h"
 #include "reconstruction/colmap/database_check.h"
 #include "reconstruction/colmap/model_files.h"
@@ -103,17 +105,24 @@ Result<ValidatedReshootSource> validate_reshoot_source_snapshot(const Uuid& proj
   source.paths = project::build_project_paths(project.id, project.folder);
   source.metadata = std::move(project.metadata);
   source.state = TRY(load_pipeline_state(source.paths));
+  const bool is_older = !source.state.inputs;
+  const bool shares_frames = is_older && !platform::is_folder(source.paths.colmap_frames_dir);
+  if (shares_frames) source.paths.colmap_frames_dir = source.paths.frames_dir;
   source.frames = source.paths.frames_dir;
   source.colmap_frames = source.paths.colmap_frames_dir;
   source.masks = source.paths.masks_dir;
   source.database = source.paths.colmap_dir / "database.db";
-  const bool is_older = !source.state.inputs;
   if (is_older)
     source.state.inputs = TRY(describe_older_inputs(source.paths, source.metadata, source.state));
   source.names = TRY(check_state(source.state));
+  if (!platform::is_file(source.database))
+    return fail("原项目缺少相机重建数据库，无法进行增量补拍");
   source.sparse_model = TRY(find_sparse_model(source, is_older, cancel));
   TRY(reconstruction::check_sparse_registration(source.sparse_model, source.names.size()));
   TRY(check_recorded_model(source.state, source.sparse_model, cancel));
+  if (shares_frames)
+    source.shared_frames_identity = TRY(
+        validate_legacy_frame_set(source.paths, source.sparse_model, source.names.size(), cancel));
   TRY(check_cameras(source, TRY(check_prepared_pictures(source.paths, source.state, cancel)),
                     cancel));
   if (is_older) TRY(check_older_projection(source));

@@ -17,6 +17,8 @@ struct ValidatedReshootSource {
   Path frames, colmap_frames, masks;  // folders
   Path database;
   std::vector<std::string> names;  // of the prepared pictures
+  // Where COLMAP read the frames themselves: what they and all that was made from them hold.
+  std::optional<std::string> shared_frames_identity;
 };
 
 // Looks at everything that a run takes from the project: the published model, the pictures, the

@@ -141,6 +141,9 @@ TEST_F(ReshootSource, EachDamageHasItsSentence) {
          });
        },
        "Source sparse model identity changed"},
+      {"no database",
+       [](Project p) { ASSERT_TRUE(platform::remove_file(p.paths.colmap_dir / "database.db")); },
+       "原项目缺少相机重建数据库，无法进行增量补拍"},
       {"changes that wait beside the database",
        [](Project p) { p.write(p.paths.colmap_dir / "database.db-wal", "more"); },
        "COLMAP database has pending sidecar writes"},
