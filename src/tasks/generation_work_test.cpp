@@ -98,11 +98,11 @@ TEST_F(GenerationTasks, AddCapturesToTheProjectThatTheUserHasSeen) {
   const pipeline::ReshootOptions options{.camera_relation = CameraRelation::kSame,
                                          .source_identity = seen.source_identity};
   TaskService tasks(*generation_setup(folder / "records", engines));
-  const TaskRequest request{
-      .input_path = capture,
-      .projects_root = folder / "projects",
-      .parameters = json::Object{{"reshootOptions", *json::to_value(options)},
-                                 {"source_project_id", garden.paths.id.text()}}};
+  TaskRequest request{.input_path = capture,
+                      .projects_root = folder / "projects",
+                      .parameters = json::Object{{"source_project_id", garden.paths.id.text()}}};
+  EXPECT_EQ(tasks.create(request).error().code, "CONFIRMATION_REQUIRED") << "how is not said";
+  request.parameters->set("reshootOptions", *json::to_value(options));
   const auto created = tasks.create(request);
   ASSERT_TRUE(created) << created.error().text();
   EXPECT_EQ(created->task_kind, "reshoot");

@@ -3,6 +3,7 @@
 #include "json/json.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/inputs/material_screening.h"
+#include "pipeline/inputs/request_validation.h"
 #include "platform/random.h"
 #include "presets/current_config.h"
 #include "tasks/task_service.h"
@@ -58,10 +59,10 @@ GenerationInputs single_folder(const Path& path) {
 
 // Of a request to add captures to a finished project.
 ServiceResult<std::optional<pipeline::ReshootRequest>> requested_reshoot(const Value& parameters) {
-  if (!parameters.find("reshootOptions")) return std::nullopt;
   const auto project = TRY(read_member<Uuid>(parameters, "source_project_id"));
   if (!project) return std::nullopt;
   auto options = TRY(read_member<pipeline::ReshootOptions>(parameters, "reshootOptions"));
+  if (!options) return std::unexpected(pipeline::unanswered("model_condition").error());
   return pipeline::ReshootRequest{*project, *std::move(options)};
 }
 
