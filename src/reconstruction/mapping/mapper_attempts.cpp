@@ -1,5 +1,8 @@
 #include "reconstruction/mapping/mapper_attempts.h"
 
+#include <mutex>
+#include <set>
+
 #include "base/log.h"
 #include "base/text.h"
 #include "engines/arguments.h"
@@ -24,7 +27,16 @@ bool may_work_on_processor(const Error& error) {
   return failure && failure->failure_class != FailureClass::kMapperStorage;
 }
 
-// Debian's build of COLMAP 4.2.1 frees memory twice whenever it tries that.
+// Debian's build of COLMAP 4.2.1 frees memory twice whenever it places an image by its matches
+// alone. Which programs have crashed so is remembered until this one ends.
+std::mutex crashing_mutex;
+std::set<Path> crashing;
+
+bool places_by_matches(const Path& colmap) {
+  std::lock_guard lock(crashing_mutex);
+  return !crashing.contains(colmap);
+}
+
 bool crashed_placing_by_matches(const Error& error) {
   const EngineFailure* failure = error.engine_failure();
   return failure && failure->termination.crashed() &&
@@ -72,7 +84,7 @@ Result<> MapperAttempts::run_once(const MapperCommand& command) {
   TRY(platform::create_folders(command.output));
   std::vector<std::string> arguments = mapper_args(command);
   append_mapper_ba_args(arguments, decision_);
-  if (!places_by_matches_)
+  if (!places_by_matches(step_.engines.colmap))
     engines::add_option(arguments, "--Mapper.structure_less_registration_fallback", false);
   TRY(engines::run_colmap_command(step_, arguments, command.database.parent_path(), run_,
                                   &progress_));
@@ -99,12 +111,16 @@ Result<> MapperAttempts::run_again(const MapperCommand& command, const Error& fa
 }
 
 Result<> MapperAttempts::run_past_crash(const MapperCommand& command) {
+  const bool may_crash = places_by_matches(step_.engines.colmap);
   const auto first = run_once(command);
-  if (first || !places_by_matches_ || !crashed_placing_by_matches(first.error())) return first;
+  if (first || !may_crash || !crashed_placing_by_matches(first.error())) return first;
   append_colmap_explanation(step_,
                             "This COLMAP crashes when it places an image by its matches alone; "
                             "resetting mapper output and leaving such images out.");
-  places_by_matches_ = false;
+  {
+    std::lock_guard lock(crashing_mutex);
+    crashing.insert(step_.engines.colmap);
+  }
   return run_again(command, first.error());
 }
 

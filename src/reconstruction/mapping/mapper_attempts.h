@@ -15,7 +15,7 @@ class MapperAttempts {
 
   // When adjusting on the card fails, what this run has written is deleted and it is done again on
   // the processor, where all later runs stay. So it is when COLMAP crashes over an image that it
-  // can place only by its matches with others: then all runs leave such images out.
+  // can place only by its matches with others: then that COLMAP leaves such images out.
   Result<> run_mapper(const MapperCommand& command);
 
   // A failure that later attempts make up for, or that explains why they were needed.
@@ -31,7 +31,6 @@ class MapperAttempts {
 
   const engines::EngineStep& step_;
   engines::BaBackendDecision decision_;
-  bool places_by_matches_ = true;
   engines::ColmapProgress progress_;
   process::RunContext& run_;
   std::vector<EngineFailure> failures_;

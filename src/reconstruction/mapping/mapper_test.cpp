@@ -239,11 +239,9 @@ TEST_F(Mapper, AnImageOverWhichColmapCrashesIsLeftOut) {
   expect_known_options(runs[1]);
   EXPECT_EQ(find_mapper_model(command.output, {}).value()->registered_images, 10u);
 
-  answers({crash, "kill -SEGV $$", gives("good-10")});
-  const auto failed = map();
-  ASSERT_FALSE(failed);
-  EXPECT_EQ(failed.error().engine_failure()->previous_attempts.size(), 1u);
-  EXPECT_EQ(command_lines().size(), 2u) << "another crash has another cause";
+  answers({"kill -SEGV $$", gives("good-10")});
+  EXPECT_FALSE(map());
+  EXPECT_THAT(command_lines(), ElementsAre(runs[1])) << "another crash has another cause";
 }
 
 TEST_F(Mapper, CancelEndsEveryAttempt) {
