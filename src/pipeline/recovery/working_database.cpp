@@ -53,9 +53,8 @@ Result<> check_source_snapshot(const Run& run) {
   if (!reshoot && !adds_to_project) return {};
   if (!reshoot || !reshoot->snapshot_v3_ready || !reshoot->snapshot_v3_identity)
     return incomplete_history_error();
-  const auto snapshot = TRY(
-      verify_reshoot_snapshot_assets(run.paths.work_dir / kReshootSnapshotFolder, run.cancel()));
-  if (snapshot.content_identity != reshoot->snapshot_v3_identity) return snapshot_changed_error();
+  TRY(verify_own_snapshot(run.paths.work_dir / kReshootSnapshotFolder,
+                          reshoot->snapshot_v3_identity, run.cancel()));
   return {};
 }
 

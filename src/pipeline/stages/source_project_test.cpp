@@ -60,6 +60,19 @@ TEST_F(AddedPhotos, JoinTheFrozenModel) {
   EXPECT_EQ(registered(paths), both(garden, added));
 }
 
+TEST_F(AddedPhotos, CantGoOnWithADamagedCopyOfTheProject) {
+  for (const char* damaged : {"snapshot.json", "frames"}) {
+    const auto paths = add_house_to_garden(false);
+    mapper_makes(1, both(garden, added));
+    generate(paths);
+    ASSERT_TRUE(platform::remove_tree(paths.work_dir / kReshootSnapshotFolder / damaged));
+    // Whether the run needs the copy for the database or for the pictures.
+    EXPECT_THAT(generate(paths), HasSubstr("请重新把新素材添加到原项目")) << damaged;
+    ASSERT_TRUE(platform::remove_tree(paths.colmap_dir));
+    EXPECT_THAT(generate(paths), HasSubstr("请重新把新素材添加到原项目")) << damaged;
+  }
+}
+
 TEST_F(AddedPhotos, ThatDontJoinAreTriedInOtherWays) {
   for (const bool fallback : {false, true}) {
     const auto paths = add_house_to_garden(fallback);

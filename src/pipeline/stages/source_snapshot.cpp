@@ -105,12 +105,10 @@ Result<FrozenSource> check_reusable_results(Run& run) {
 
   FrozenSource source{.folder = run.paths.work_dir / kReshootSnapshotFolder};
   remove_unfinished_snapshots(run.paths.work_dir);
-  if (!platform::path_exists(source.folder / "snapshot.json"))
-    TRY(freeze_source_project(run, source.folder));
-  source.snapshot = TRY(verify_reshoot_snapshot_assets(source.folder, run.cancel()));
-  const auto& known = run.state.reshoot->snapshot_v3_identity;
-  if (source.snapshot.source_project_id != run.project.reshoot->source_project_id ||
-      (known && known != source.snapshot.content_identity))
+  if (!platform::path_exists(source.folder)) TRY(freeze_source_project(run, source.folder));
+  source.snapshot = TRY(
+      verify_own_snapshot(source.folder, run.state.reshoot->snapshot_v3_identity, run.cancel()));
+  if (source.snapshot.source_project_id != run.project.reshoot->source_project_id)
     return snapshot_changed_error();
 
   source.context = TRY(read_source_context(source.folder));

@@ -25,6 +25,12 @@ Result<ReshootSnapshotV3> validate_reshoot_snapshot(const Path& folder);
 Result<ReshootSnapshotV3> verify_reshoot_snapshot_assets(const Path& folder,
                                                          const CancelToken& cancel = {},
                                                          const SnapshotProgress& progress = {});
+// The same for the snapshot that a run goes on from; `identity` is what it knows of it, if
+// anything. There is no other copy: a damaged one ends the run, with words that tell the user what
+// to do.
+Result<ReshootSnapshotV3> verify_own_snapshot(const Path& folder,
+                                              const std::optional<std::string>& identity,
+                                              const CancelToken& cancel);
 
 // Null when there is none.
 const SnapshotAsset* find_asset(const ReshootSnapshotV3& snapshot, std::string_view relative_path);
