@@ -1,5 +1,7 @@
 // Captures that are added to a finished project, with a scripted COLMAP.
+#include "pipeline/reshoot/source/source_project.h"
 #include "pipeline/reshoot/snapshot/test_finished_project.h"
+#include "pipeline/reshoot/source/test_source.h"
 #include "pipeline/stages/scripted_captures.h"
 
 namespace torvane::pipeline {
@@ -71,6 +73,25 @@ TEST_F(AddedPhotos, CantGoOnWithADamagedCopyOfTheProject) {
     ASSERT_TRUE(platform::remove_tree(paths.colmap_dir));
     EXPECT_THAT(generate(paths), HasSubstr("请重新把新素材添加到原项目")) << damaged;
   }
+}
+
+TEST_F(AddedPhotos, OnlyJoinTheProjectThatTheUserHasSeen) {
+  const TestSource source(folder / "finished");
+  const auto paths = projects.make({folder / "house"});
+  auto metadata = *project::read_verified_metadata(paths.root, paths.id);
+  metadata.reshoot.emplace().source_project_id = source.paths.id;
+  ASSERT_TRUE(project::save_project_metadata(paths, metadata));
+  PipelineStateFile begun = state(paths);
+  begun.reshoot.emplace().recipe.emplace().options.source_identity =
+      compute_reshoot_source_identity(*validate_reshoot_source_snapshot(source.paths.id, {}))
+          .value();
+  ASSERT_TRUE(save_pipeline_state(paths, begun));
+
+  source.change_state([](PipelineStateFile& changed) { changed.planner_enabled ^= true; });
+  EXPECT_THAT(generate(paths), HasSubstr("原项目已发生变化"));
+  ASSERT_TRUE(platform::remove_tree(source.paths.root));
+  EXPECT_THAT(generate(paths), HasSubstr("原项目已发生变化"));
+  EXPECT_FALSE(platform::path_exists(paths.work_dir / kReshootSnapshotFolder));
 }
 
 TEST_F(AddedPhotos, ThatDontJoinAreTriedInOtherWays) {

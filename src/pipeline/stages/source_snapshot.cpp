@@ -62,7 +62,7 @@ Result<> freeze_source_project(Run& run, const Path& target) {
   const auto source = TRY(validate_reshoot_source_snapshot(project, run.cancel()));
   const auto still_unchanged = [&]() -> Result<> {
     if (TRY(compute_reshoot_source_identity(source)) != recipe_of(run).options.source_identity)
-      return fail("INPUT_CHANGED");
+      return source_project_changed_error();
     return {};
   };
   TRY(still_unchanged());
@@ -105,7 +105,12 @@ Result<FrozenSource> check_reusable_results(Run& run) {
 
   FrozenSource source{.folder = run.paths.work_dir / kReshootSnapshotFolder};
   remove_unfinished_snapshots(run.paths.work_dir);
-  if (!platform::path_exists(source.folder)) TRY(freeze_source_project(run, source.folder));
+  if (!platform::path_exists(source.folder)) {
+    const auto frozen = freeze_source_project(run, source.folder);
+    // Somebody is deleting the project, or has.
+    if (!frozen && frozen.error().is_not_found()) return source_project_changed_error();
+    TRY(frozen);
+  }
   source.snapshot = TRY(
       verify_own_snapshot(source.folder, run.state.reshoot->snapshot_v3_identity, run.cancel()));
   if (source.snapshot.source_project_id != run.project.reshoot->source_project_id)

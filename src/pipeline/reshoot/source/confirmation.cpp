@@ -59,7 +59,7 @@ Result<ConfirmedReshoot> confirm_reshoot(const engines::EnginePaths& engines,
   confirmed.source = TRY(validate_reshoot_source_snapshot(request.source_project_id, run.cancel));
   confirmed.inspection = TRY(inspect_reshoot_source(confirmed.source));
   if (confirmed.inspection.source_identity != request.options.source_identity)
-    return fail("INPUT_CHANGED: 原项目已发生变化，请重新分析后再生成");
+    return source_project_changed_error();
   TRY(check_new_captures(engines, confirmed, inputs, run));
   return confirmed;
 }

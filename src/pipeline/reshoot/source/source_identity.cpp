@@ -54,4 +54,8 @@ Result<std::string> compute_reshoot_source_identity(const ValidatedReshootSource
   return digest.hex();
 }
 
+std::unexpected<Error> source_project_changed_error() {
+  return fail("INPUT_CHANGED: 原项目已发生变化，请重新分析后再生成");
+}
+
 }  // namespace torvane::pipeline

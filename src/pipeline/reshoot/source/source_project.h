@@ -29,5 +29,7 @@ Result<ValidatedReshootSource> validate_reshoot_source_snapshot(const Uuid& proj
 // Another one as soon as anything has changed that a run takes from the project. The user agrees to
 // one state of it; the run uses no other.
 Result<std::string> compute_reshoot_source_identity(const ValidatedReshootSource& source);
+// What is said when it is another one than the user has agreed to.
+std::unexpected<Error> source_project_changed_error();
 
 }  // namespace torvane::pipeline
