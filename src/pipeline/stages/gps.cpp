@@ -63,9 +63,10 @@ Result<> place_model(Run& run, GpsManifest manifest, bool keeps_origin) {
   tell(run, "[GPS] detected");
   GpsCheckpoint& gps = *run.state.gps;
   GpsRequest request{.mapper = TRY(mapper_command(run))};
-  // An input model stays in its place, whatever comes of the new photos.
+  // A model that has its place stays there, whatever the new photos say.
   gps.reference_valid = keeps_origin && request.mapper.input_model;
-  const bool metric = has_metric_gps_reference(manifest.records, *manifest.origin);
+  const bool metric =
+      !gps.reference_valid && has_metric_gps_reference(manifest.records, *manifest.origin);
   if (!metric && !has_sufficient_gps_geometry(manifest.records, *manifest.origin)) {
     revert_to_non_gps_reconstruction(run, "insufficient GPS geometry or positioning accuracy");
     return {};

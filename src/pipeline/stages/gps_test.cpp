@@ -374,6 +374,14 @@ TEST_F(Gps, KeepsWhatAFinishedProjectKnew) {
   EXPECT_EQ(state.gps->status, "fallback");
   EXPECT_TRUE(state.gps->reference_valid);
 
+  // Nor when they do: they err by metres, too.
+  take_photos(kAround);
+  colmap_does({.match = "", .map = gives("grown")});
+  EXPECT_EQ(place(), "");
+  EXPECT_THAT(commands(), ElementsAre("spatial_matcher", "mapper"));
+  EXPECT_EQ(state.gps->status, "matching");
+  EXPECT_TRUE(state.gps->reference_valid);
+
   gps.status = "matching";
   EXPECT_FALSE(positions().origin);
   gps.fingerprint = "other";
