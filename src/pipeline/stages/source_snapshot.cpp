@@ -14,6 +14,7 @@ namespace {
 
 // What is being made for a snapshot and is no part of one yet.
 constexpr std::string_view kUnfinished = ".reshoot-snapshot-";
+constexpr const char* kChecking = "正在检查可复用结果";
 
 ReshootRecipe& recipe_of(Run& run) { return *run.state.reshoot->recipe; }
 
@@ -21,6 +22,16 @@ void remove_unfinished_snapshots(const Path& folder) {
   const auto names = platform::list_folder(folder).value_or(std::vector<std::string>());
   for (const std::string& name : names)
     if (name.starts_with(kUnfinished)) (void)platform::remove_tree(folder / name);
+}
+
+SnapshotProgress count_files(Run& run, const char* message) {
+  return [&run, message](uint64_t done, uint64_t total) {
+    run.context.report({.stage = PipelineStage::kExtractingFrames,
+                        .message = message,
+                        .current = done,
+                        .total = total,
+                        .unit = "files"});
+  };
 }
 
 Result<std::vector<SnapshotSourceFile>> list_pictures(const ValidatedReshootSource& source,
@@ -85,13 +96,7 @@ Result<> freeze_source_project(Run& run, const Path& target) {
   request.files.push_back({context_file, std::string(kSnapshotContext), SnapshotAssetRole::kOther});
   if (const Path gps = gps_manifest_path(source.paths.work_dir); platform::is_file(gps))
     request.files.push_back({gps, gps_manifest_path({}).native(), SnapshotAssetRole::kGps});
-  TRY(create_reshoot_snapshot(request, run.cancel(), [&](uint64_t done, uint64_t total) {
-    run.context.report({.stage = PipelineStage::kExtractingFrames,
-                        .message = "正在准备原项目文件",
-                        .current = done,
-                        .total = total,
-                        .unit = "files"});
-  }));
+  TRY(create_reshoot_snapshot(request, run.cancel(), count_files(run, "正在准备原项目文件")));
   return platform::remove_file(context_file);
 }
 
@@ -99,7 +104,7 @@ Result<> freeze_source_project(Run& run, const Path& target) {
 
 Result<FrozenSource> check_reusable_results(Run& run) {
   run.context.report({.source = std::string(kSourceProjectId)});
-  run.report(PipelineStage::kExtractingFrames, "正在检查可复用结果", 0);
+  run.report(PipelineStage::kExtractingFrames, kChecking, 0);
   if (!run.project.reshoot) return fail("Missing reshoot provenance");
   if (!run.state.reshoot->recipe) return fail("Missing reshoot recipe");
 
@@ -111,8 +116,8 @@ Result<FrozenSource> check_reusable_results(Run& run) {
     if (!frozen && frozen.error().is_not_found()) return source_project_changed_error();
     TRY(frozen);
   }
-  source.snapshot = TRY(
-      verify_own_snapshot(source.folder, run.state.reshoot->snapshot_v3_identity, run.cancel()));
+  source.snapshot = TRY(verify_own_snapshot(source.folder, run.state.reshoot->snapshot_v3_identity,
+                                            run.cancel(), count_files(run, kChecking)));
   if (source.snapshot.source_project_id != run.project.reshoot->source_project_id)
     return snapshot_changed_error();
 

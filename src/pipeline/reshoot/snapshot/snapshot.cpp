@@ -147,9 +147,10 @@ Result<ReshootSnapshotV3> verify_reshoot_snapshot_assets(const Path& folder,
 
 Result<ReshootSnapshotV3> verify_own_snapshot(const Path& folder,
                                               const std::optional<std::string>& identity,
-                                              const CancelToken& cancel) {
+                                              const CancelToken& cancel,
+                                              const SnapshotProgress& progress) {
   const auto verify = [&]() -> Result<ReshootSnapshotV3> {
-    ReshootSnapshotV3 snapshot = TRY(verify_reshoot_snapshot_assets(folder, cancel));
+    ReshootSnapshotV3 snapshot = TRY(verify_reshoot_snapshot_assets(folder, cancel, progress));
     if (identity && identity != snapshot.content_identity) return snapshot_changed_error();
     return snapshot;
   };
@@ -160,7 +161,7 @@ Result<ReshootSnapshotV3> verify_own_snapshot(const Path& folder,
   if (failure.is_cancelled() || (failure.io_kind() && !failure.is_not_found()))
     return fail(failure);
   return fail("原项目的副本已损坏，无法继续。原项目保持不变，请重新把新素材添加到原项目。\n" +
-              failure.text());
+              failure.detail());
 }
 
 }  // namespace torvane::pipeline

@@ -30,7 +30,8 @@ Result<ReshootSnapshotV3> verify_reshoot_snapshot_assets(const Path& folder,
 // to do.
 Result<ReshootSnapshotV3> verify_own_snapshot(const Path& folder,
                                               const std::optional<std::string>& identity,
-                                              const CancelToken& cancel);
+                                              const CancelToken& cancel,
+                                              const SnapshotProgress& progress = {});
 
 // Null when there is none.
 const SnapshotAsset* find_asset(const ReshootSnapshotV3& snapshot, std::string_view relative_path);
