@@ -71,7 +71,9 @@ Result<> take_source_project(Run& run) {
   if (!run.state.reshoot) return {};
   const FrozenSource source = TRY(check_reusable_results(run));
   TRY(record_snapshot(run, source));
-  TRY(restore_reshoot_base(run.paths, source.snapshot.content_identity, run.cancel()));
+  const auto restored =
+      restore_reshoot_base(run.paths, source.snapshot.content_identity, run.cancel());
+  if (!restored) return damaged_copy_error(restored.error());
   std::vector<SourceCheckpoint>& sources = run.inputs().sources;
   const bool known = std::ranges::count(sources, kSourceProjectId, &SourceCheckpoint::id) > 0;
   TRY(place_pictures(run, source, known));

@@ -1,5 +1,6 @@
 // Captures that are added to a finished project, with a scripted COLMAP.
 #include "pipeline/reshoot/source/source_project.h"
+#include "pipeline/reshoot/snapshot/source_base.h"
 #include "pipeline/reshoot/snapshot/test_finished_project.h"
 #include "pipeline/reshoot/source/test_source.h"
 #include "pipeline/stages/scripted_captures.h"
@@ -67,6 +68,10 @@ TEST_F(AddedPhotos, CantGoOnWithADamagedCopyOfTheProject) {
     const auto paths = add_house_to_garden(false);
     mapper_makes(1, both(garden, added));
     generate(paths);
+    const std::string base = *platform::read_file(base_database(paths));
+    write_file(base_database(paths), "damaged");
+    EXPECT_THAT(generate(paths), HasSubstr("请重新把新素材添加到原项目"));
+    write_file(base_database(paths), base);
     ASSERT_TRUE(platform::remove_tree(paths.work_dir / kReshootSnapshotFolder / damaged));
     // Whether the run needs the copy for the database or for the pictures.
     EXPECT_THAT(generate(paths), HasSubstr("请重新把新素材添加到原项目")) << damaged;

@@ -154,10 +154,13 @@ Result<ReshootSnapshotV3> verify_own_snapshot(const Path& folder,
     if (identity && identity != snapshot.content_identity) return snapshot_changed_error();
     return snapshot;
   };
-  const auto verified = verify();
-  if (verified) return verified;
-  const Error& failure = verified.error();
-  // A disk that can't be read says nothing about the snapshot.
+  auto verified = verify();
+  if (!verified) return damaged_copy_error(verified.error());
+  return verified;
+}
+
+std::unexpected<Error> damaged_copy_error(const Error& failure) {
+  // A disk that can't be read says nothing about the copy.
   if (failure.is_cancelled() || (failure.io_kind() && !failure.is_not_found()))
     return fail(failure);
   return fail("原项目的副本已损坏，无法继续。原项目保持不变，请重新把新素材添加到原项目。\n" +

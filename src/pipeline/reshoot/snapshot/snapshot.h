@@ -26,8 +26,7 @@ Result<ReshootSnapshotV3> verify_reshoot_snapshot_assets(const Path& folder,
                                                          const CancelToken& cancel = {},
                                                          const SnapshotProgress& progress = {});
 // The same for the snapshot that a run goes on from; `identity` is what it knows of it, if
-// anything. There is no other copy: a damaged one ends the run, with words that tell the user what
-// to do.
+// anything. Fails as `damaged_copy_error` says.
 Result<ReshootSnapshotV3> verify_own_snapshot(const Path& folder,
                                               const std::optional<std::string>& identity,
                                               const CancelToken& cancel,
@@ -51,5 +50,8 @@ std::string reshoot_coordinate_frame_id(const std::vector<SnapshotAsset>& assets
 Result<> describe_model(const Path& folder, ReshootSnapshotV3& snapshot);
 
 std::unexpected<Error> snapshot_changed_error();
+// What a run took from the source project is damaged, and there is no other copy: the user is told
+// what to do. Failures of the disk and a cancelled run stay what they are.
+std::unexpected<Error> damaged_copy_error(const Error& failure);
 
 }  // namespace torvane::pipeline
