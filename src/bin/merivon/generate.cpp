@@ -92,8 +92,8 @@ Result<TaskRecord> run_task(const tasks::TaskRequest& request, const Forecast& f
     TaskRecord task = TRY(for_console(tasks.find(created.task_id)));
     view.show(task);
     if (!tasks::is_active(task.status) && !tasks.is_running()) return task;
-    // The service ends the run and its engines when it goes.
-    if (console.run.cancel.wait_for(250ms)) return task;
+    // The service ends the run and its engines when it goes. The project may be new since.
+    if (console.run.cancel.wait_for(250ms)) return for_console(tasks.find(created.task_id));
   }
 }
 
