@@ -123,9 +123,11 @@ Result<ReshootSnapshotV3> verify_reshoot_snapshot_assets(const Path& folder,
                                                          const CancelToken& cancel,
                                                          const SnapshotProgress& progress) {
   const ReshootSnapshotV3 snapshot = TRY(validate_reshoot_snapshot(folder));
-  std::atomic<uint64_t> done = 0;
+  std::mutex reporting;
+  uint64_t done = 0;
   TRY(parallel_for(snapshot.assets.size(), cancel, [&](size_t i) -> Result<> {
     TRY(verify_asset(folder, snapshot.assets[i], cancel));
+    const std::lock_guard lock(reporting);
     if (progress) progress(++done, snapshot.assets.size());
     return {};
   }));

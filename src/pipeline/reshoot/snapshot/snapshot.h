@@ -16,7 +16,7 @@ inline constexpr std::string_view kSnapshotDatabase = "colmap/database.db";
 inline constexpr std::string_view kSnapshotPly = "training/init-source.ply";
 inline constexpr std::string_view kSnapshotContext = "source/context.json";
 
-// Hears of each finished file, and how many there are.
+// Hears of each finished file, one after another, and how many there are.
 using SnapshotProgress = std::function<void(uint64_t done, uint64_t total)>;
 
 // Reads the manifest and proves that it agrees with itself. No other file is opened.

@@ -43,9 +43,9 @@ class Copying {
   Result<std::vector<SnapshotAsset>> run(const CancelToken& cancel,
                                          const SnapshotProgress& progress) {
     TRY(prepare());
-    const auto finish = [&](size_t i) {
+    const auto finish = [&] {
+      const std::lock_guard lock(reporting_);
       if (progress) progress(++done_, files_.size());
-      return copied_[i];
     };
     std::vector<size_t> originals, names;
     for (size_t i = 0; i < files_.size(); ++i)
@@ -53,7 +53,7 @@ class Copying {
     TRY(parallel_for(originals.size(), cancel, [&](size_t k) -> Result<> {
       const size_t i = originals[k];
       TRY(copy(i, cancel));
-      finish(i);
+      finish();
       return {};
     }));
     for (const size_t i : names) {
@@ -62,7 +62,7 @@ class Copying {
       TRY(platform::link_or_copy_new(folder_ / first.relative_path, folder_ / files_[i].destination,
                                      cancel));
       copied_[i] = {files_[i].role, files_[i].destination, first.sha256, first.file_size};
-      finish(i);
+      finish();
     }
     std::ranges::stable_sort(copied_, {}, [](const SnapshotAsset& asset) {
       return std::tie(asset.role, asset.relative_path);
@@ -99,7 +99,8 @@ class Copying {
   const Files files_;
   std::vector<size_t> same_file_;  // for each file the first one that is the same
   std::vector<SnapshotAsset> copied_;
-  std::atomic<uint64_t> done_ = 0;
+  std::mutex reporting_;
+  uint64_t done_ = 0;
 };
 
 Result<SnapshotPly> describe_ply(const Path& folder, const SnapshotAsset& asset) {

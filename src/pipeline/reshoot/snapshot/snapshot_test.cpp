@@ -89,13 +89,11 @@ TEST(SnapshotRecord, PathsHaveOneForm) {
 TEST_F(Snapshot, FreezesWhatItNames) {
   std::vector<uint64_t> steps;
   const auto first = create_reshoot_snapshot(request(), {}, [&](uint64_t done, uint64_t total) {
-    static std::mutex mutex;
-    const std::lock_guard lock(mutex);
     steps.push_back(done);
     EXPECT_EQ(total, 9);
   });
   ASSERT_TRUE(first) << first.error().text();
-  EXPECT_EQ(steps.size(), 9);
+  EXPECT_THAT(steps, ElementsAre(1, 2, 3, 4, 5, 6, 7, 8, 9));
   EXPECT_EQ(first->source_ply->splat_count, 2);
   EXPECT_EQ(first->source_ply->sh_degree, 1);
   EXPECT_THAT(everything(), ElementsAre(kReshootSnapshotFolder));
