@@ -10,7 +10,8 @@ if(TORVANE_SANITIZE)
   # The sanitizers' own code confuses this warning.
   add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined
                       -fno-omit-frame-pointer -Wno-maybe-uninitialized)
-  add_link_options(-fsanitize=address,undefined)
+  # Every test is a process, and at fixed addresses it starts in half the time.
+  add_link_options(-fsanitize=address,undefined -no-pie)
 else()
   add_compile_definitions(NDEBUG)  # simdjson's own checks cost half of its speed
   # Once GCC 12 optimises fully, it sees these in std::string where there are none.

@@ -117,7 +117,7 @@ Result<Output> outcome(const TaskRecord& task, const Console& console) {
     const Error failure = failure_of(task, console);
     if (!task.project_path) return fail(failure);
     return fail(failure.with_context(
-        fmt::format("{}What is finished stays in {}, and the library can continue from there.",
+        fmt::format("{}What is finished stays in {}, and the library can try to go on from there.",
                     free_space(*task.project_path), shown(*task.project_path))));
   }
   const json::Value document = task.result.value_or(nullptr);

@@ -224,7 +224,7 @@ TEST_F(Generate, SaysWhereItsWorkIsWhenInterrupted) {
   const auto& [id, project] = *entries->begin();
   EXPECT_THAT(outcome.errors,
               EndsWith(fmt::format("任务已取消\nWhat is finished stays in {}, and the library can "
-                                   "continue from there.\n",
+                                   "try to go on from there.\n",
                                    project.native())));
   EXPECT_EQ(project::read_verified_metadata(project, id)->status, ProjectSummaryStatus::kCancelled);
 }
