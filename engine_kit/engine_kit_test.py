@@ -87,7 +87,8 @@ class Engines(unittest.TestCase):
         return frames
 
     def colmap(self, *arguments):
-        code, output = run(self.colmap_program, *arguments)
+        # It leaves its own log among the temporary files.
+        code, output = run(self.colmap_program, *arguments, TMPDIR=str(self.folder))
         self.assertEqual(code, 0, output)
         return output
 
