@@ -1,5 +1,6 @@
 #include "pipeline/publication/publication_record.h"
 
+#include "base/text.h"
 #include "pipeline/publication/published_output.h"
 #include "pipeline/state/run_documents.h"
 #include "pipeline/state/source_messages.h"
@@ -14,6 +15,20 @@ uint64_t run_duration_ms(const project::ProjectMetadata& project, Time end) {
   if (project.status != ProjectSummaryStatus::kRunning) return 0;
   const auto span = end - project.started_at.value_or(end);
   return std::max<int64_t>(std::chrono::floor<std::chrono::milliseconds>(span).count(), 0);
+}
+
+// What the user should know of the model, a line for each thing.
+std::optional<std::string> warning_of(const PipelineStateFile& state,
+                                      const project::ProjectOutput& output) {
+  std::vector<std::string> lines;
+  if (state.inputs)
+    if (auto partial = partial_material_warning(*state.inputs))
+      lines.push_back(*std::move(partial));
+  if (auto low = low_registration_warning(
+          {.input_images = output.input_images, .registered_images = output.registered_images}))
+    lines.push_back(*std::move(low));
+  if (lines.empty()) return std::nullopt;
+  return join(lines, "\n");
 }
 
 }  // namespace
@@ -37,20 +52,19 @@ Result<PipelineResult> record_publication(const project::ProjectPaths& paths,
   TRY(save_pipeline_state(paths, state));
   TRY(project::save_project_metadata(paths, project));
   TRY(reconcile_project_views(paths.root, transaction.transaction_id));
-  return PipelineResult{
-      .project_id = paths.id.text(),
-      .project_path = paths.root,
-      .final_ply = output.final_ply,
-      .file_size = output.file_size,
-      .splat_count = output.splat_count,
-      .input_images = output.input_images,
-      .registered_images = output.registered_images,
-      .registered_ratio = output.registered_ratio,
-      .points3d = output.points3d,
-      .duration_ms = project.duration_ms.value_or(0),
-      .completed_at = end,
-      .warning = state.inputs ? partial_material_warning(*state.inputs) : std::nullopt,
-      .logs_directory = paths.logs_dir};
+  return PipelineResult{.project_id = paths.id.text(),
+                        .project_path = paths.root,
+                        .final_ply = output.final_ply,
+                        .file_size = output.file_size,
+                        .splat_count = output.splat_count,
+                        .input_images = output.input_images,
+                        .registered_images = output.registered_images,
+                        .registered_ratio = output.registered_ratio,
+                        .points3d = output.points3d,
+                        .duration_ms = project.duration_ms.value_or(0),
+                        .completed_at = end,
+                        .warning = warning_of(state, output),
+                        .logs_directory = paths.logs_dir};
 }
 
 }  // namespace torvane::pipeline

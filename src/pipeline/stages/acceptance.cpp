@@ -75,8 +75,9 @@ Result<> report_registration(const Run& run) {
              fmt::format("注册 {}/{} 张 · 三维点 {}", found.registered_images, found.input_images,
                          found.points),
              1);
-  if (const auto warning = partial_material_warning(run.inputs()))
-    run.report(PipelineStage::kValidatingReconstruction, *warning);
+  for (const auto& warning :
+       {partial_material_warning(run.inputs()), low_registration_warning(found)})
+    if (warning) run.report(PipelineStage::kValidatingReconstruction, *warning);
   return {};
 }
 

@@ -182,6 +182,21 @@ TEST_F(TrainingStage, TakesTheModelOfAnEarlierRun) {
   EXPECT_TRUE(train(run));
 }
 
+TEST_F(TrainingStage, AModelOfFewPicturesCarriesAWarning) {
+  const PipelineStateFile before = run.state;
+  const auto warning = [&](size_t pictures) {
+    run.state = before;
+    run.inputs().sources[0].names.resize(pictures, "blurred.png");
+    answers({writes_model});
+    EXPECT_TRUE(train(run));
+    EXPECT_TRUE(publish(run));
+    EXPECT_TRUE(platform::remove_tree(run.paths.brush_dir / "collection-training-0"));
+    return run.result->warning.value_or("");
+  };
+  EXPECT_EQ(warning(4), "");
+  EXPECT_EQ(warning(5), "注册率 40.0%：低于 50%，将继续训练，但结果质量可能受影响");
+}
+
 TEST_F(TrainingStage, IsTheLongestPartOfTheProgress) {
   float told = 0;
   RunProgress progress([&](const activity::PipelineEvent& event) { told = event.progress; });

@@ -75,4 +75,12 @@ std::optional<std::string> partial_material_warning(const InputCheckpoint& check
   return join(lines, "\n");
 }
 
+std::optional<std::string> low_registration_warning(
+    const reconstruction::SparseRegistration& found) {
+  if (!found.below_minimum()) return std::nullopt;
+  const double minimum = presets::current_pipeline_config()->shared.minimum_registration_ratio;
+  return fmt::format("注册率 {:.1f}%：低于 {:.0f}%，将继续训练，但结果质量可能受影响",
+                     100 * found.ratio(), 100 * minimum);
+}
+
 }  // namespace torvane::pipeline

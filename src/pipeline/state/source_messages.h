@@ -2,6 +2,7 @@
 #pragma once
 
 #include "pipeline/state/input_checkpoint.h"
+#include "reconstruction/colmap/registration.h"
 
 namespace torvane::pipeline {
 
@@ -16,5 +17,9 @@ std::optional<std::string> supplemental_source_line(const InputCheckpoint& check
 // What a finished model lacks: captures that did not join it, and pictures that were added to a
 // project and found too little of it. Nothing when all is there.
 std::optional<std::string> partial_material_warning(const InputCheckpoint& checkpoint);
+
+// The model holds fewer of all pictures than the configuration in force wants.
+std::optional<std::string> low_registration_warning(
+    const reconstruction::SparseRegistration& found);
 
 }  // namespace torvane::pipeline
