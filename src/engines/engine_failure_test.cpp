@@ -128,6 +128,11 @@ TEST(PipelineErrors, AreClassifiedByEngineOrWords) {
   found = classify_pipeline_error(PipelineStage::kMatching, Error::message("database is locked"));
   EXPECT_EQ(found.failure_class, Class::kMapperStorage);
   EXPECT_TRUE(found.heuristic);
+  const Error no_better = Error::message(
+      "COLMAP initialization produced invalid camera parameters; bounded alternative "
+      "initializations did not produce a better valid reconstruction");
+  found = classify_pipeline_error(PipelineStage::kReconstructing, no_better);
+  EXPECT_EQ(found.failure_class, Class::kMapperSource);
   found = classify_pipeline_error(PipelineStage::kProbingVideo, Error::message("no such file"));
   EXPECT_EQ(found.failure_class, std::nullopt);
   EXPECT_EQ(found.engine, PipelineEngine::kFfmpeg);

@@ -86,8 +86,8 @@ bool is_no_usable_sparse_model_text(std::string_view text) {
       {"no initial image pair", "no good initial image pair",
        "could not find a good initial image pair", "failed to find an initial image pair",
        "no images registered", "registered 0 images", "failed to create any sparse model",
-       "did not produce a usable sparse model", "未生成完整的稀疏模型",
-       "稀疏重建没有可用的注册图像或三维点", "稀疏重建输出不完整"});
+       "did not produce a usable sparse model", "did not produce a better valid reconstruction",
+       "未生成完整的稀疏模型", "稀疏重建没有可用的注册图像或三维点", "稀疏重建输出不完整"});
 }
 
 bool is_non_finite_loss_text(std::string_view text) {

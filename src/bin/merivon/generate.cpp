@@ -13,6 +13,7 @@
 #include "platform/files.h"
 #include "project/default_gpu.h"
 #include "project/folders.h"
+#include "reconstruction/colmap/registration.h"
 #include "tasks/generation_work.h"
 #include "tasks/task_order.h"
 
@@ -112,9 +113,25 @@ std::string free_space(const Path& project) {
   return fmt::format("The disk is nearly full: {} MB are free there.\n", bytes / 1'000'000);
 }
 
+// The same pictures would give the same again.
+constexpr std::string_view kHowToCapture =
+    "The pictures show too little in common, or were all taken from one place. Walk around the "
+    "scene slowly, in good light, so that each picture shows most of what the one before shows.";
+
+bool pictures_did_not_fit(const TaskRecord& task) {
+  return task.error && task.error->classification == name_of(FailureClass::kMapperSource);
+}
+
+bool few_pictures_joined(const pipeline::PipelineResult& result) {
+  return reconstruction::SparseRegistration{.input_images = result.input_images,
+                                            .registered_images = result.registered_images}
+      .below_minimum();
+}
+
 Result<Output> outcome(const TaskRecord& task, const Console& console) {
   if (task.status != TaskStatus::kCompleted) {
-    const Error failure = failure_of(task, console);
+    Error failure = failure_of(task, console);
+    if (pictures_did_not_fit(task)) failure = failure.with_context(kHowToCapture);
     if (!task.project_path) return fail(failure);
     return fail(failure.with_context(
         fmt::format("{}What is finished stays in {}, and the library can try to go on from there.",
@@ -126,6 +143,7 @@ Result<Output> outcome(const TaskRecord& task, const Console& console) {
                                    shown(result.final_ply), shown_duration(result.duration_ms),
                                    result.registered_images, result.input_images);
   if (result.warning) remark += '\n' + *result.warning;
+  if (few_pictures_joined(result)) remark.append("\n").append(kHowToCapture);
   return Output{TRY(json::pretty_text(document)), remark};
 }
 

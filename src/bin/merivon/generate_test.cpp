@@ -244,16 +244,27 @@ TEST_F(Generate, GoesOnWhenNobodyReadsItsProgress) {
   EXPECT_TRUE(platform::path_exists(last_step));
 }
 
-TEST(GenerateForReal, PhotosBecomeAModel) {
+// With the engines of this machine.
+class GenerateForReal : public testing::Test {
+ protected:
+  GenerateForReal() {
+    EXPECT_TRUE(platform::write_new_file(
+        folder / "config.json", json::pretty_text(pipeline::quick_config()->document).value()));
+  }
+  Outcome generate(const Path& photos) const {
+    return run_merivon(
+        {"generate", photos, "--quality", "fast", "--accept-small-image-warning", "--projects-root",
+         "new/projects"},
+        folder, {{"KESTRANO_PIPELINE_CONFIG", "config.json"}, {"XDG_DATA_HOME", folder / "data"}});
+  }
+
   const platform::TemporaryFolder temporary;
   const Path& folder = temporary.path();
-  ASSERT_TRUE(platform::write_new_file(
-      folder / "config.json", json::pretty_text(pipeline::quick_config()->document).value()));
   const Path photos = engines::resolve_engine_dir().root.parent_path() / "sample/small/photos";
-  const Outcome outcome = run_merivon(
-      {"generate", photos, "--quality", "fast", "--accept-small-image-warning", "--projects-root",
-       "new/projects"},
-      folder, {{"KESTRANO_PIPELINE_CONFIG", "config.json"}, {"XDG_DATA_HOME", folder / "data"}});
+};
+
+TEST_F(GenerateForReal, PhotosBecomeAModel) {
+  const Outcome outcome = generate(photos);
   ASSERT_EQ(outcome.status, 0) << outcome.errors;
   const auto result = json::read<pipeline::PipelineResult>(outcome.output);
   ASSERT_TRUE(result) << outcome.output;
@@ -269,6 +280,17 @@ TEST(GenerateForReal, PhotosBecomeAModel) {
   const auto source =
       pipeline::inspect_reshoot_source_project(*Uuid::parse(result->project_id), {});
   EXPECT_TRUE(source) << source.error().text();
+}
+
+TEST_F(GenerateForReal, TellsHowToTakePhotosThatFit) {
+  ASSERT_TRUE(platform::create_folders(folder / "same"));
+  for (const char* name : {"1.jpg", "2.jpg", "3.jpg"})
+    std::filesystem::copy_file(photos / "IMG_0001.jpg", folder / "same" / name);
+  const Outcome outcome = generate(folder / "same");
+  EXPECT_EQ(outcome.status, 1);
+  EXPECT_THAT(outcome.errors,
+              HasSubstr("could not be connected into a reconstruction.\nThe pictures "
+                        "show too little in common, or were all taken from one place."));
 }
 
 }  // namespace

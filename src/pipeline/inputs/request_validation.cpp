@@ -48,7 +48,8 @@ Result<> check_camera_grouping(const MaterialAnalysis& analysis, std::optional<u
   std::vector<std::string> sizes;
   for (const auto& size : analysis.dimensions)
     sizes.push_back(fmt::format("{}×{}", size[0], size[1]));
-  return fail("图片序列分辨率不一致：" + join(sizes, "、"));
+  return fail("图片序列分辨率不一致：" + join(sizes, "、") +
+              "。请把每种尺寸的图片放入各自的文件夹，再一起选择。");
 }
 
 Result<> validate_generation_inputs(const engines::EnginePaths& engines,

@@ -45,10 +45,12 @@ TEST_F(RequestValidation, FewAndManyPhotosNeedTheUsersWord) {
 
 TEST_F(RequestValidation, PhotosMustFitTheirCameras) {
   const MaterialInput turned = photos(30, {30, 40}), other = photos(30, {40, 20});
-  const std::string mixed = "图片序列分辨率不一致：";
+  const auto mixed = [](const std::string& sizes) {
+    return "图片序列分辨率不一致：" + sizes + "。请把每种尺寸的图片放入各自的文件夹，再一起选择。";
+  };
   EXPECT_EQ(problem(turned), "");
-  EXPECT_EQ(problem(turned, {.camera_grouping_policy = 1}), mixed + "30×40、40×30");
-  EXPECT_EQ(problem(other), mixed + "40×20、40×30");
+  EXPECT_EQ(problem(turned, {.camera_grouping_policy = 1}), mixed("30×40、40×30"));
+  EXPECT_EQ(problem(other), mixed("40×20、40×30"));
   EXPECT_EQ(problem(other, {.camera_grouping_policy = {}}), "");
   EXPECT_EQ(problem(turned, {.camera_grouping_policy = 3}),
             "Unsupported camera grouping policy version: 3");
