@@ -211,7 +211,7 @@ TEST_F(FeaturesAndMatches, WhyNothingMatchedIsTold) {
   make_database(database, 3, {{1, 2, 0}});
   EXPECT_THAT(reason(), StartsWith("图片中可识别的细节太少"));
   ASSERT_TRUE(SqliteDatabase::open_writable(database)->execute("UPDATE keypoints SET rows=5000"));
-  EXPECT_THAT(reason(), StartsWith("图片之间没有足够的重叠"));
+  EXPECT_THAT(reason(), StartsWith("图片之间没有足够的重叠，或只拍到了没有纹理的墙面"));
   answers({"echo 'E20261231 13:22:43.027688 17616 sift.cc:9] Not enough GPU memory' >&2", ""});
   ASSERT_TRUE(run_colmap_exhaustive_matcher({database}, step, run));
   EXPECT_EQ(reason(), "图片匹配没有得到结果，COLMAP 报告：Not enough GPU memory");
