@@ -19,6 +19,10 @@ AutomaticQualitySettings automatic_quality_settings(Quality tier);
 bool loop_detection_enabled(Quality tier, bool automatic_optimization);
 bool two_view_tracks_configured(Quality tier, bool automatic_optimization);
 
+// So many pairs between a capture and those before it are all compared; of more, only pictures that
+// look alike.
+constexpr uint64_t kMostPairsBetweenCaptures = 20'000;
+
 struct ImageMatching {
   bool sequential = false;  // else every picture with every other
   bool loop_detection = false;

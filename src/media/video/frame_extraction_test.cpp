@@ -298,9 +298,17 @@ TEST_F(VideoFrames, OfATrimmedVideoAreThoseThatAreLeft) {
       .video = video, .target = extraction(video).target, .size = PictureSize{160, 48}};
   for (const bool reads_times : {false, true}) {
     if (reads_times) preparation.policy = presets::GenerationPolicy{};
+    std::vector<float> progress;
+    run.progress = [&](const process::StepProgress& step) {
+      if (step.unit == "frames") progress.push_back(step.fraction.value_or(-1));
+    };
     const auto prepared = prepare_video_frames(engines, preparation, run);
     ASSERT_TRUE(prepared) << prepared.error().text();
     EXPECT_EQ(prepared->frame_count, 50u);
+    EXPECT_TRUE(std::ranges::is_sorted(progress));
+    ASSERT_FALSE(progress.empty());
+    EXPECT_GE(progress.front(), 0);
+    EXPECT_FLOAT_EQ(progress.back(), 1);
     EXPECT_EQ(number_on(work / "frames/frame_0000000000.jpg"), 50u);
     EXPECT_EQ(number_on(work / "frames/frame_0000000049.jpg"), 99u);
     ASSERT_TRUE(platform::remove_tree(work));

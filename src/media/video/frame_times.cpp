@@ -59,6 +59,7 @@ Result<std::vector<FrameTime>> read_frame_times(const engines::EnginePaths& engi
     if (auto time = parse_frame_time(line->line)) {
       time->source_frame_index = times.size();
       times.push_back(*time);
+      run.report({.current = times.size(), .unit = "frames"});
     }
   };
   const auto output = TRY(process::run_engine_process(

@@ -20,7 +20,7 @@ struct FrameTime {
 };
 
 // Of every frame, as ffprobe reads them from the whole file; more than a million are cut off, and
-// so are last frames without a time.
+// so are last frames without a time. Progress counts the frames that were read.
 Result<std::vector<FrameTime>> read_frame_times(const engines::EnginePaths& engines,
                                                 const Path& video, process::RunContext& run);
 

@@ -8,9 +8,12 @@
 #include "media/working_files.h"
 #include "platform/files.h"
 #include "presets/quality_settings.h"
+#include "process/adjusted_progress.h"
 
 namespace torvane::media {
 namespace {
+
+constexpr float kTimesShare = 0.5;  // of the work on a video where exact times are read
 
 // Reading them takes as long as decoding the whole video.
 bool needs_exact_times(const VideoPreparation& preparation) {
@@ -28,6 +31,14 @@ void report_extraction(const process::RunContext& run, const VideoPreparation& p
               .substage = preparation.panorama ? "panoramaExtraction" : "",
               .fraction = fraction,
               .message = std::move(message)});
+}
+
+// Taking the pictures is the rest of the work.
+auto counted_from(float start) {
+  return [=](process::StepProgress& step) {
+    process::take_fraction_from_count(step);
+    process::place_in_whole(step, start, 1);
+  };
 }
 
 std::optional<Path> log_in(const VideoPreparation& preparation, const char* name) {
@@ -68,6 +79,17 @@ std::string describe(const FramePlan& plan, const engines::VideoInfo& info) {
                      static_cast<double>(pool) / seconds);
 }
 
+// The first half of the work on a video: all of it is decoded, as for its pictures.
+Result<std::vector<FrameTime>> read_times(const engines::EnginePaths& engines, const Path& video,
+                                          uint64_t expected, process::RunContext& run) {
+  const process::AdjustedProgress progress(run, [=](process::StepProgress& step) {
+    step.total = std::max(expected, step.current);
+    process::take_fraction_from_count(step);
+    process::place_in_whole(step, 0, kTimesShare);
+  });
+  return read_frame_times(engines, video, run);
+}
+
 // The plan by the frames' exact times, which are kept beside their folder.
 Result<FramePlan> plan_by_exact_times(const engines::EnginePaths& engines,
                                       const VideoPreparation& preparation,
@@ -77,7 +99,8 @@ Result<FramePlan> plan_by_exact_times(const engines::EnginePaths& engines,
   run.report({.stage = PipelineStage::kExtractingFrames,
               .substage = preparation.panorama ? "panoramaTimestamps" : "videoTimestamps",
               .message = "正在读取视频帧时间信息"});
-  std::vector<FrameTime> times = TRY(read_frame_times(engines, preparation.video, run));
+  std::vector<FrameTime> times =
+      TRY(read_times(engines, preparation.video, counted.total_frames, run));
   counted.total_frames = times.size();
   FramePlan plan = TRY(plan_frames(preparation, counted));
   const std::vector<FrameTime> kept = TRY(apply_frame_times(plan, std::move(times)));
@@ -134,6 +157,7 @@ Result<PreparedVideoFrames> prepare_video_frames(const engines::EnginePaths& eng
                                    .size = preparation.size,
                                    .log_path = log_in(preparation, "ffmpeg.log"),
                                    .may_end_early = !exact_times};
+  const process::AdjustedProgress progress(run, counted_from(exact_times ? kTimesShare : 0));
   // Chosen frames have their times; at a rate, other frames would be taken for them.
   const bool exact = preparation.automatic_optimization || !plan.selected_frames.empty();
   const ExtractedFrames extracted =

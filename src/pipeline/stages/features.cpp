@@ -8,13 +8,13 @@
 #include "pipeline/recovery/working_database.h"
 #include "pipeline/reshoot/snapshot/source_base.h"
 #include "pipeline/run/checkpoint.h"
-#include "pipeline/stages/adjusted_progress.h"
 #include "pipeline/stages/feature_inputs.h"
 #include "pipeline/stages/focal_preflight.h"
 #include "pipeline/stages/source_cameras.h"
 #include "pipeline/stages/stages.h"
 #include "platform/files.h"
 #include "presets/quality_settings.h"
+#include "process/adjusted_progress.h"
 #include "reconstruction/mapping/feature_database.h"
 #include "reconstruction/mapping/features.h"
 
@@ -108,7 +108,7 @@ Result<> extract_features(Run& run) {
   const std::vector<CameraGroup> groups = TRY(group_by_camera(run));
   uint64_t total = 0, done = 0;
   for (const CameraGroup& group : groups) total += group.names.size();
-  const AdjustedProgress progress(run.context, [&](process::StepProgress& step) {
+  const process::AdjustedProgress progress(run.context, [&](process::StepProgress& step) {
     if (step.unit != "images") return;
     step.current += done;
     step.total = total;

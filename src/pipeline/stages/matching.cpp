@@ -8,6 +8,7 @@
 #include "pipeline/stages/pair_list.h"
 #include "pipeline/stages/stages.h"
 #include "presets/quality_settings.h"
+#include "process/adjusted_progress.h"
 #include "reconstruction/colmap/registration.h"
 #include "reconstruction/mapping/retrieval.h"
 
@@ -16,12 +17,15 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-// As many pairs of pictures are compared without asking first which ones look alike.
-constexpr uint64_t kMostPairs = 20'000;
+using presets::kMostPairsBetweenCaptures;
 // With so many that follow it a frame of a video is compared.
 constexpr size_t kNeighbours = 10;
 // Up to so many pictures are all compared with each other when a finished project is built anew.
 constexpr size_t kMostExhaustive = 200;
+
+// Of the stage's progress: finding out which pictures look alike ends here at the latest, and loops
+// begin there. Most of the time goes by in between, while pairs are compared.
+constexpr float kSelection = 0.2F, kLoopsStart = 0.75F;
 
 class SourceMatching {
  public:
@@ -63,6 +67,9 @@ class SourceMatching {
     const Path file = run_.paths.colmap_dir / "input-pairs.txt";
     PairList pairs = TRY(PairList::create(file));
     Names before, in_loops;
+    const process::AdjustedProgress progress(run_.context, [this](process::StepProgress& step) {
+      process::place_in_whole(step, part_.start, part_.end);
+    });
     for (const SourceCheckpoint& source : sources) {
       TRY(add_pairs_between(before, source.names, pairs));
       const auto how = order_of(source);
@@ -72,10 +79,12 @@ class SourceMatching {
       std::ranges::copy(source.names, std::back_inserter(before));
     }
     TRY(pairs.close());
+    part_ = {part_.end, in_loops.empty() ? 1 : kLoopsStart};
     if (pairs.size() > 0)
       TRY(reconstruction::run_colmap_matches_importer(matching_, file, run_.colmap_step(),
                                                       run_.context));
     if (in_loops.empty()) return {};
+    part_ = {kLoopsStart, 1};
     const Path list = run_.paths.colmap_dir / "loop-images.txt";
     TRY(media::write_working_file(list, join(in_loops, "\n") + "\n"));
     return reconstruction::run_colmap_loop_matcher(matching_, list, run_.colmap_step(),
@@ -94,16 +103,18 @@ class SourceMatching {
   }
 
   Result<> add_pairs_between(const Names& before, const Names& names, PairList& pairs) {
-    if (before.size() * names.size() <= kMostPairs) return add_every_nth(1, before, names, pairs);
+    if (before.size() * names.size() <= kMostPairsBetweenCaptures)
+      return add_every_nth(1, before, names, pairs);
     const auto tree = engines::verify_vocabulary_tree(run_.engines, run_.cancel());
     TRY(run_.cancel().check());
     if (!tree) {
       log::warning("pipeline::matching", "Captures are compared by samples: {}",
                    tree.error().detail());
       run_.context.report({.message = "引擎缺少词汇树，正在抽样比较不同素材的图片"});
-      const size_t most = expanded_ ? 2 * kMostPairs : kMostPairs;
+      const size_t most = kMostPairsBetweenCaptures * (expanded_ ? 2 : 1);
       return add_every_nth((before.size() * names.size() + most - 1) / most, before, names, pairs);
     }
+    part_ = {part_.end, part_.end + kSelection / run_.inputs().sources.size()};
     const Names placed = TRY(without_lost_pictures(before));
     const auto similar = TRY(reconstruction::retrieve_colmap_source_candidates(
         {.database = run_.database(),
@@ -138,7 +149,8 @@ class SourceMatching {
 
   Result<> add_pairs_within(const Names& names, bool sequential, PairList& pairs) {
     size_t reach = sequential ? kNeighbours : names.size();
-    if (expanded_) reach = std::max<size_t>(reach, kMostPairs / std::max<size_t>(names.size(), 1));
+    if (expanded_)
+      reach = std::max(reach, kMostPairsBetweenCaptures / std::max<size_t>(names.size(), 1));
     for (size_t i = 0; i < names.size(); ++i) {
       TRY(run_.cancel().check());
       for (size_t j = i + 1; j < names.size() && j - i <= reach; ++j)
@@ -150,6 +162,10 @@ class SourceMatching {
   Run& run_;
   const bool expanded_;
   const reconstruction::Matching matching_;
+  // Of the stage's progress: what COLMAP does now.
+  struct {
+    float start = 0, end = 0;
+  } part_;
 };
 
 // The finished project that captures are added to has a model that nothing can be added to.

@@ -21,6 +21,7 @@ class ScriptedCaptures : public reconstruction::ScriptedColmap {
     answers(Names(20, fmt::format(R"(
 case $1 in
   feature_extractor) cp {0}/known.db $3;;
+  vocab_tree_retriever|matches_importer) [ ! -e {0}/$1.says ] || cat {0}/$1.says;;
   mapper) echo >> {0}/mapped; n=$(wc -l < {0}/mapped)
     [ -e {0}/model-$n ] || n=1
     mkdir -p $output; cp -r {0}/model-$n $output/0;;

@@ -14,9 +14,9 @@
 #include "pipeline/inputs/material_analysis.h"
 #include "pipeline/recovery/prepared_inputs.h"
 #include "pipeline/run/checkpoint.h"
-#include "pipeline/stages/adjusted_progress.h"
 #include "pipeline/stages/stages.h"
 #include "platform/files.h"
+#include "process/adjusted_progress.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -169,12 +169,12 @@ Result<SourceCheckpoint> restore_or_prepare(Run& run, const MaterialInput& mater
 
 // "3 of 12 sources", and how far this one is.
 void place_among_sources(process::StepProgress& step, size_t index, size_t count) {
+  process::take_fraction_from_count(step);
   if (count == 1) return;
   if (!step.message.empty())
     step.message = fmt::format("素材 {}/{} · {}", index + 1, count, step.message);
-  if (!step.fraction && step.total != 0)
-    step.fraction = static_cast<float>(step.current) / static_cast<float>(step.total);
-  if (step.fraction) step.fraction = (static_cast<float>(index) + *step.fraction) / count;
+  const auto place = [=](size_t i) { return static_cast<float>(i) / static_cast<float>(count); };
+  process::place_in_whole(step, place(index), place(index + 1));
 }
 
 // What was made from the source's earlier pictures is of no use any more.
@@ -223,7 +223,7 @@ Result<> prepare_sources(Run& run) {
     const MaterialInput& material = materials->items[i];
     if (is_there(material)) continue;
     TRY(run.cancel().check());
-    const AdjustedProgress progress(
+    const process::AdjustedProgress progress(
         run.context, [=](process::StepProgress& step) { place_among_sources(step, i, count); });
     run.context.report({.source = material.id});
     take_in(run, TRY(restore_or_prepare(run, material, i)));

@@ -1,3 +1,4 @@
+#include "base/sha256.h"
 #include "pipeline/artifacts/training_dataset.h"
 #include "pipeline/stages/scripted_captures.h"
 #include "pipeline/state/source_messages.h"
@@ -56,6 +57,34 @@ TEST_F(Stages, LargeCapturesAreComparedWithoutAVocabularyTree) {
   }
   EXPECT_EQ(compared.size(), 2u * kCount);
   for (const auto& [name, count] : compared) EXPECT_EQ(count, kCount / 2) << name;
+}
+
+TEST_F(Stages, LargeCapturesAreComparedWhereTheyLookAlike) {
+  constexpr int kCount = 150;
+  photos("garden", kCount, {40, 30});
+  photos("house", kCount, {40, 30});
+  Names all;
+  for (int i = 0; i < 2 * kCount; ++i) all.push_back(picture(i / kCount, i % kCount));
+  colmap_knows(all);
+  mapper_makes(1, all);
+  vocabulary_tree("tree", 4, sha256_text("tree"));
+  write("vocab_tree_retriever.says", "Querying for image " + picture(1, 7) +
+                                         " [150/150]\n  image_id=3, image_name=" + picture(0, 2) +
+                                         ", score=0.5\n");
+  write("matches_importer.says", "Processing block [3/4]\n");
+  std::vector<float> progress;
+  run.progress = [&](const process::StepProgress& step) {
+    if (step.unit == "images" || step.unit == "blocks") progress.push_back(*step.fraction);
+  };
+  const auto paths = projects.make({folder / "garden", folder / "house"});
+  generate(paths);
+  EXPECT_THAT(steps(), testing::Contains("vocab_tree_retriever"));
+  EXPECT_THAT(*platform::read_file(paths.colmap_dir / "input-pairs.txt"),
+              HasSubstr(picture(1, 7) + " " + picture(0, 2) + "\n"));
+  // Comparing takes longer than finding out what to compare, and moves the progress on.
+  ASSERT_EQ(progress.size(), 2u);
+  EXPECT_LT(progress[0], 0.25F);
+  EXPECT_GT(progress[1], progress[0]);
 }
 
 TEST_F(Stages, ACancelledRunGoesOnWhereItStopped) {
