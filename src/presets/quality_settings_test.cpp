@@ -31,6 +31,18 @@ TEST(TimeBaseline, GrowsWithTheWork) {
   EXPECT_EQ(estimate_generation_millis(180, kBalanced, video, 1920, {}), 504693u);
   EXPECT_EQ(estimate_generation_millis(180, kBalanced, ProjectInputType::kImages, 1920, preset),
             504693u - 180 * 20);
+
+  // Every picture with every other: twice the pictures are four times the work.
+  EXPECT_EQ(estimate_pairs({{200, false}}), 4 * estimate_pairs({{100, false}}));
+  EXPECT_EQ(estimate_pairs({{200, true}}), 2 * estimate_pairs({{100, true}}));
+  // Of too many pairs between captures only some are compared.
+  EXPECT_GT(estimate_pairs({{100, true}, {200, true}}), estimate_pairs({{101, true}, {200, true}}));
+  const auto photos = [&](uint64_t pairs) {
+    return estimate_generation_millis(250, kBalanced, ProjectInputType::kImages, 1920, preset, 8,
+                                      pairs);
+  };
+  EXPECT_GT(photos(estimate_pairs({{250, false}})),
+            photos(estimate_pairs({{250, true}})) + 600'000);
   EXPECT_EQ(estimate_generation_millis(UINT64_MAX, kHigh, video, 0, {}), UINT64_MAX);
 }
 

@@ -13,12 +13,27 @@ namespace {
 // with COLMAP 4.2 and the engine kit's trainer.
 constexpr double kForPictures = 40, kForReconstruction = 4, kForTraining = 12;
 
+// With what follows it and, where a walk comes back to its places, with what looks alike.
+constexpr uint64_t kPairsInSequence = 20, kPairsOfSimilar = 30;
+
 }  // namespace
+
+uint64_t estimate_pairs(const std::vector<MatchedCapture>& captures) {
+  uint64_t pairs = 0, before = 0;
+  for (const auto& [pictures, sequential] : captures) {
+    pairs += pictures * (sequential ? kPairsInSequence : pictures / 2);
+    const uint64_t between = before * pictures;
+    pairs += between > kMostPairsBetweenCaptures ? pictures * kPairsOfSimilar : between;
+    before += pictures;
+  }
+  return pairs;
+}
 
 uint64_t estimate_generation_millis(uint64_t frames, Quality tier, ProjectInputType input,
                                     uint32_t image_width,
                                     const std::optional<ResolvedBrushTrainingPreset>& preset,
-                                    std::optional<double> processor_threads) {
+                                    std::optional<double> processor_threads,
+                                    std::optional<uint64_t> pairs) {
   const double n = std::max<uint64_t>(frames, 1);
   // The pixels of an image reduced to this longer edge, in units of one of 1920.
   const auto area = [&](uint32_t edge) {
@@ -32,7 +47,8 @@ uint64_t estimate_generation_millis(uint64_t frames, Quality tier, ProjectInputT
   const double taking_frames =
       input == ProjectInputType::kImages ? n * 10 : n * 30 * area(settings.working_max_edge);
   const double features = n * (40 + 60 * area(settings.sfm_max_image_size));
-  const double matching = n * 100 * settings.automatic.sfm_max_features / 8192;
+  const double compared = pairs ? static_cast<double>(*pairs) : n * kPairsInSequence;
+  const double matching = compared * 5 * settings.automatic.sfm_max_features / 8192;
   const double reconstruction = n * 400 * (1 + n / 1000);
   const double steps = training.total_steps * (10 + 20 * area(training.max_resolution));
   const auto slower = [&](double threads) {

@@ -10,16 +10,21 @@ namespace torvane::pipeline {
 bool is_processor(const process::TrainerGpuDevice& card) { return card.driver == "cpu"; }
 
 std::optional<RuntimeEstimate> estimate_materials_generation_time(
-    const std::vector<MaterialAnalysis>& captures, Quality quality,
-    const process::TrainerGpuDevice& card) {
+    const std::vector<MaterialInput>& materials, const std::vector<MaterialAnalysis>& captures,
+    Quality quality, const process::TrainerGpuDevice& card) {
   PlannedRun run{.quality = quality};
   const std::optional<uint64_t> memory_mib = card.total_memory_mb;
   if (is_processor(card)) run.processor_threads = platform::free_threads();
-  for (const MaterialAnalysis& capture : captures) {
+  std::vector<presets::MatchedCapture> matched;
+  for (size_t i = 0; i < captures.size(); ++i) {
+    const MaterialAnalysis& capture = captures[i];
     const auto& images = capture.image_sequence;
     run.total_frames += images ? images->image_count : capture.video->total_frames;
-    run.frame_count += images ? images->image_count : capture.plan->estimated_frames;
+    const uint64_t pictures = images ? images->image_count : capture.plan->estimated_frames;
+    run.frame_count += pictures;
+    matched.push_back(matched_capture(materials[i], pictures, quality));
   }
+  run.pairs = presets::estimate_pairs(matched);
   if (run.frame_count == 0) return std::nullopt;
   const MaterialAnalysis& first = captures[0];
   run.from_images = captures.size() > 1 || !first.video;

@@ -6,10 +6,11 @@
 
 namespace torvane::pipeline {
 
-// Nothing when not one frame is planned. Only earlier runs on the same card count.
+// The captures are what was found in the materials. Nothing when not one frame is planned. Only
+// earlier runs on the same card count.
 std::optional<RuntimeEstimate> estimate_materials_generation_time(
-    const std::vector<MaterialAnalysis>& captures, Quality quality,
-    const process::TrainerGpuDevice& card);
+    const std::vector<MaterialInput>& materials, const std::vector<MaterialAnalysis>& captures,
+    Quality quality, const process::TrainerGpuDevice& card);
 
 // The trainer lists the processor among the cards where there is no other.
 bool is_processor(const process::TrainerGpuDevice& card);

@@ -1,6 +1,7 @@
 #include "pipeline/state/runtime_history.h"
 
 #include "pipeline/state/run_documents.h"
+#include "presets/quality_settings.h"
 #include "project/catalog.h"
 #include "project/project_documents.h"
 
@@ -25,7 +26,30 @@ std::optional<BrushTrainingProfile> trainer_profile(const PipelineStateFile& sta
   return std::nullopt;
 }
 
+std::optional<uint64_t> compared_pairs(const PipelineStateFile& state) {
+  const auto* materials =
+      state.inputs ? std::get_if<MaterialInputs>(&state.inputs->request.value) : nullptr;
+  if (!materials) return std::nullopt;
+  std::vector<presets::MatchedCapture> captures;
+  for (const SourceCheckpoint& source : state.inputs->sources) {
+    const auto material = std::ranges::find(materials->items, source.id, &MaterialInput::id);
+    if (material == materials->items.end()) return std::nullopt;
+    captures.push_back(matched_capture(*material, source.names.size(), state.preset));
+  }
+  return presets::estimate_pairs(captures);
+}
+
 }  // namespace
+
+presets::MatchedCapture matched_capture(const MaterialInput& material, uint64_t pictures,
+                                        Quality quality) {
+  const auto type = std::holds_alternative<VideoFile>(material.source.value)
+                        ? ProjectInputType::kVideo
+                        : ProjectInputType::kImages;
+  const auto order = presets::choose_image_matching(quality, true, type, pictures,
+                                                    material.image_matching_strategy);
+  return {.pictures = pictures, .sequential = order.sequential};
+}
 
 Result<std::vector<FinishedRun>> collect_runtime_history() {
   const auto entries = TRY(project::load_project_index());
@@ -40,6 +64,7 @@ Result<std::vector<FinishedRun>> collect_runtime_history() {
     runs.push_back({.from_images = metadata->input_type == ProjectInputType::kImages,
                     .quality = metadata->quality,
                     .frame_count = frame_count(*metadata, *state),
+                    .pairs = compared_pairs(*state),
                     .duration_ms = *metadata->duration_ms,
                     .working_width = working_width(*state),
                     .profile = trainer_profile(*state),

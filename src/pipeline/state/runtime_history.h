@@ -3,6 +3,8 @@
 
 #include "base/enumerations.h"
 #include "base/result.h"
+#include "pipeline/inputs/generation_inputs.h"
+#include "presets/time_baseline.h"
 
 namespace torvane::pipeline {
 
@@ -10,12 +12,17 @@ struct FinishedRun {
   bool from_images = false;
   Quality quality = Quality::kFast;
   uint64_t frame_count = 0;
+  std::optional<uint64_t> pairs;  // of frames that were compared, about
   uint64_t duration_ms = 0;
   uint32_t working_width = 0;
   std::optional<BrushTrainingProfile> profile;
   std::optional<uint32_t> calibration_key;  // only runs under the same planner compare
   std::string device;                       // that trained
 };
+
+// How the pictures of one capture among several are compared with each other.
+presets::MatchedCapture matched_capture(const MaterialInput& material, uint64_t pictures,
+                                        Quality quality);
 
 // Without imports and reshoots: they reuse work. Projects that can't be read are passed over.
 Result<std::vector<FinishedRun>> collect_runtime_history();

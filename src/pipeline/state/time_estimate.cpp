@@ -33,7 +33,7 @@ double slowness(const FinishedRun& run, std::optional<double> processor_threads)
   if (run.profile) preset = presets::brush_profile_preset(*run.profile, {}, {});
   const uint64_t baseline =
       presets::estimate_generation_millis(run.frame_count, run.quality, input_type(run.from_images),
-                                          run.working_width, preset, processor_threads);
+                                          run.working_width, preset, processor_threads, run.pairs);
   return std::clamp(static_cast<double>(run.duration_ms) / std::max<uint64_t>(baseline, 1), 0.15,
                     5.0);
 }
@@ -92,9 +92,9 @@ std::string basis(const PlannedRun& run, const Samples& samples) {
 
 RuntimeEstimate estimate_generation_time(const PlannedRun& run, const Runs& history) {
   const Samples samples = choose_samples(run, history);
-  const uint64_t baseline =
-      presets::estimate_generation_millis(run.frame_count, run.quality, input_type(run.from_images),
-                                          run.working_width, run.preset, run.processor_threads);
+  const uint64_t baseline = presets::estimate_generation_millis(
+      run.frame_count, run.quality, input_type(run.from_images), run.working_width, run.preset,
+      run.processor_threads, run.pairs);
   const double slowness = median_slowness(samples.runs, run.processor_threads);
   const double estimate = std::max(std::round(static_cast<double>(baseline) * slowness), 1000.0);
 

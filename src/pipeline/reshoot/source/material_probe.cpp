@@ -33,16 +33,16 @@ Result<ReshootInputProbe> analyze_reshoot_materials(const engines::EnginePaths& 
   if (project.projection != VideoProjection::kEquirectangular)
     TRY(check_camera_grouping(found, kCameraGroupingPolicy));
 
-  ReshootInputProbe probe{
-      .video = found.video,
-      .projection_detection = found.projection_detection,
-      .source_identity = found.identity,
-      .input_type = request.input_type,
-      .incompatibility_reason =
-          find_incompatibility(project.projection, found.projection_detection),
-      .estimate = estimate_materials_generation_time({found}, request.quality, request.card)
-                      .value_or(RuntimeEstimate()),
-      .image_sequence = found.image_sequence};
+  const auto estimate =
+      estimate_materials_generation_time({capture}, {found}, request.quality, request.card);
+  ReshootInputProbe probe{.video = found.video,
+                          .projection_detection = found.projection_detection,
+                          .source_identity = found.identity,
+                          .input_type = request.input_type,
+                          .incompatibility_reason =
+                              find_incompatibility(project.projection, found.projection_detection),
+                          .estimate = estimate.value_or(RuntimeEstimate()),
+                          .image_sequence = found.image_sequence};
   probe.compatible = !probe.incompatibility_reason;
   if (const auto& images = found.image_sequence) {
     probe.image_count = probe.estimated_frames = images->image_count;
