@@ -149,6 +149,23 @@ class Staging {
   int last_percent_ = 0;
 };
 
+std::string describe(const StagingProgress& step) {
+  const auto counted = [&](std::string_view what) {
+    return fmt::format("{} {}/{} 张", what, step.done, step.total);
+  };
+  switch (step.phase) {
+    case Phase::kLinking:
+      return counted("正在建立画面链接或复制");
+    case Phase::kAlphaMasks:
+      return counted("正在检测 Alpha 并生成 Mask");
+    case Phase::kOpaqueMasks:
+      return counted("正在补全不透明 Mask");
+    case Phase::kVerifying:
+      return "正在校验图片与 Mask";
+  }
+  return "";
+}
+
 }  // namespace
 
 Result<VerifiedImages> stage_image_sequence(const ImageSequence& sequence,
@@ -163,8 +180,11 @@ Result<VerifiedImages> prepare_photos(const ImageSequence& sequence, const Worki
                                       const process::RunContext& run) {
   const WorkFolder work = TRY(WorkFolder::make(target));
   const auto report = [&](const StagingProgress& step) {
-    run.report(
-        {.fraction = step.fraction, .current = step.done, .total = step.total, .unit = "files"});
+    run.report({.fraction = step.fraction,
+                .message = describe(step),
+                .current = step.done,
+                .total = step.total,
+                .unit = "images"});
   };
   const VerifiedImages prepared =
       TRY(stage_image_sequence(sequence, work.images(), report, run.cancel));

@@ -18,7 +18,13 @@ TEST_F(Stages, SeveralCapturesBecomeOneModel) {
   colmap_knows(both(garden, house));
   mapper_makes(1, both(garden, house));
   const auto paths = projects.make({folder / "garden", folder / "house"});
+  std::optional<PipelineStage> stage, linking;
+  run.progress = [&](const process::StepProgress& step) {
+    if (step.stage) stage = step.stage;
+    if (step.message.contains("正在建立画面链接或复制")) linking = stage;
+  };
   generate(paths);
+  EXPECT_EQ(linking, PipelineStage::kExtractingFrames);
   EXPECT_EQ(steps(), kEachOnce);
   EXPECT_EQ(registered(paths), both(garden, house));
   EXPECT_EQ(platform::read_file(paths.colmap_dir / "source-1-group-0.txt"),
@@ -73,8 +79,11 @@ TEST_F(Stages, LargeCapturesAreComparedWhereTheyLookAlike) {
                                          ", score=0.5\n");
   write("matches_importer.says", "Processing block [3/4]\n");
   std::vector<float> progress;
+  std::optional<PipelineStage> stage;
   run.progress = [&](const process::StepProgress& step) {
-    if (step.unit == "images" || step.unit == "blocks") progress.push_back(*step.fraction);
+    if (step.stage) stage = step.stage;
+    if (stage == PipelineStage::kMatching && step.fraction && step.total != 0)
+      progress.push_back(*step.fraction);
   };
   const auto paths = projects.make({folder / "garden", folder / "house"});
   generate(paths);
