@@ -1,5 +1,8 @@
 #include "reconstruction/mapping/features.h"
 
+#include <thread>
+
+#include "base/numbers.h"
 #include "base/text.h"
 #include "engines/arguments.h"
 #include "engines/colmap/cli_family.h"
@@ -7,8 +10,10 @@
 #include "media/image_listing.h"
 #include "media/photos/panorama_records.h"
 #include "media/photos/png_focal_length.h"
+#include "media/pictures/image_projection.h"
 #include "media/working_files.h"
 #include "platform/files.h"
+#include "platform/memory.h"
 #include "reconstruction/colmap/camera.h"
 #include "reconstruction/colmap/database.h"
 #include "reconstruction/mapping/database_step.h"
@@ -20,7 +25,21 @@ namespace {
 
 using engines::add_option;
 
+// Nothing where all threads have enough memory, as they mostly have.
+std::optional<uint64_t> choose_threads(const FeatureExtraction& extraction,
+                                       const std::string& first_picture) {
+  constexpr uint32_t kDefaultImageSize = 3200;  // COLMAP's
+  const auto picture = media::read_image_projection_info(extraction.images / first_picture);
+  if (extraction.gpu || !picture) return std::nullopt;
+  const uint64_t threads = threads_within_memory(
+      picture->stored_size, extraction.max_image_size.value_or(kDefaultImageSize),
+      extraction.memory.value_or(platform::free_memory() / 4 * 3));
+  if (threads >= std::thread::hardware_concurrency()) return std::nullopt;
+  return threads;
+}
+
 std::vector<std::string> feature_extractor_args(const FeatureExtraction& extraction,
+                                                const std::string& first_picture,
                                                 engines::ColmapCliFamily family) {
   const std::string group = engines::extraction_options(family);
   std::vector<std::string> arguments = {"feature_extractor"};
@@ -39,6 +58,7 @@ std::vector<std::string> feature_extractor_args(const FeatureExtraction& extract
   add_option(arguments, group + ".use_gpu", extraction.gpu.has_value());
   add_option(arguments, group + ".max_image_size", extraction.max_image_size);
   add_option(arguments, "--SiftExtraction.max_num_features", extraction.max_features);
+  add_option(arguments, group + ".num_threads", choose_threads(extraction, first_picture));
   add_option(arguments, group + ".gpu_index", extraction.gpu);
   add_option(arguments, "--ImageReader.mask_path", extraction.masks);
   if (new_camera) {
@@ -61,6 +81,18 @@ Result<Path> list_all_pictures(const FeatureExtraction& extraction) {
 
 }  // namespace
 
+uint64_t threads_within_memory(media::PictureSize picture, uint32_t max_image_size,
+                               uint64_t memory) {
+  // Measured with COLMAP 4.2. Of the picture as it is, and as it is worked on: in twice its width
+  // and height, at several sharpnesses.
+  constexpr double kStoredPixel = 3, kWorkedPixel = 290;
+  const double pixels = double{1} * picture.width * picture.height;
+  const double scale =
+      std::min(1.0, double{1} * max_image_size / std::max({picture.width, picture.height, 1u}));
+  const double each = pixels * (kStoredPixel + kWorkedPixel * scale * scale);
+  return std::max<uint64_t>(1, to_count(static_cast<double>(memory) / std::max(each, 1.0)));
+}
+
 Result<std::optional<media::PictureSize>> read_panorama_camera(const Path& database) {
   const auto text = platform::read_file(database.parent_path() / "panorama-camera.json");
   if (!text && text.error().is_not_found()) return std::nullopt;
@@ -81,8 +113,8 @@ Result<> run_colmap_feature_extractor(FeatureExtraction extraction, const engine
     extraction.existing_camera = TRY(find_begun_camera(extraction.database, names));
   const auto family = TRY(engines::colmap_cli_family(step.engines.colmap, run.cancel));
 
-  TRY(run_on_colmap_database(extraction.database, feature_extractor_args(extraction, family), step,
-                             run));
+  TRY(run_on_colmap_database(
+      extraction.database, feature_extractor_args(extraction, *names.begin(), family), step, run));
   auto complete = validate_feature_database(extraction.database, names, run.cancel);
   if (!complete && !complete.error().is_cancelled())
     engines::append_colmap_explanation(step, complete.error().text());

@@ -24,7 +24,13 @@ struct FeatureExtraction {
   std::optional<uint32_t> gpu;  // a card that COLMAP may use
   std::optional<uint32_t> max_image_size;
   std::optional<uint32_t> max_features;
+  std::optional<uint64_t> memory;  // that COLMAP may take; without it, most of what is free
 };
+
+// COLMAP works on one picture in each thread of the processor, and needs up to some GB for it. So
+// many threads have enough memory; at least one.
+uint64_t threads_within_memory(media::PictureSize picture, uint32_t max_image_size,
+                               uint64_t memory);
 
 // The pictures are panoramas when `panorama` says so, or a file "panorama-camera.json" beside the
 // database. COLMAP passes over what it can't read, a picture or its mask, and reports success: here

@@ -43,6 +43,23 @@ class FeaturesAndMatches : public ScriptedColmap {
   const FeatureExtraction pictures{.database = database, .images = folder / "pictures"};
 };
 
+TEST_F(FeaturesAndMatches, OnlyAsManyPicturesAtOnceAsFitIntoMemory) {
+  constexpr uint64_t kGigabyte = 1'000'000'000;
+  EXPECT_EQ(threads_within_memory({4000, 3000}, 2400, 4 * kGigabyte), 3u);
+  EXPECT_EQ(threads_within_memory({3000, 4000}, 2400, 4 * kGigabyte), 3u);
+  EXPECT_EQ(threads_within_memory({7680, 3840}, 4096, 12 * kGigabyte), 4u);
+  EXPECT_EQ(threads_within_memory({7680, 3840}, 4096, kGigabyte), 1u);
+  EXPECT_GT(threads_within_memory({640, 360}, 2400, 4 * kGigabyte), 50u);
+
+  write("pictures/1.jpg", media::fixtures::jpeg({40, 30}));
+  FeatureExtraction extraction = pictures;
+  EXPECT_THAT(extraction_line(extraction), testing::Not(HasSubstr("num_threads")));
+  extraction.memory = 1;
+  EXPECT_THAT(extraction_line(extraction), HasSubstr("--FeatureExtraction.num_threads 1 "));
+  extraction.gpu = 0;
+  EXPECT_THAT(extraction_line(extraction), testing::Not(HasSubstr("num_threads")));
+}
+
 TEST_F(FeaturesAndMatches, FeatureCommandLines) {
   EXPECT_EQ(extraction_line(pictures),
             "feature_extractor --database_path work/database.db --image_path pictures "
