@@ -79,16 +79,16 @@ class Attempt {
       return fail("INPUT_CHANGED");
     if (!source.video) return fail("Missing bridge video");
     if (source.names.empty()) return fail("Missing initial frames");
-    const std::string first = source.names.front();
-    const size_t prefix = first.find(media::kFramePrefix);
-    if (prefix == std::string::npos) return fail("Invalid video frame namespace");
+    const auto prefix = frame_namespace(source);
+    if (!prefix) return fail("Invalid video frame namespace");
 
     run_.context.report({.stage = PipelineStage::kExtractingFrames,
                          .source = source.id,
                          .message = "FFmpeg 开始提取画面"});
     const media::WorkingImages images = TRY(media::begin_source_images(
         attempt_.paths.work_dir / fmt::format("source-{:04}", position)));
-    const auto size = TRY(media::read_image_projection_info(run_.paths.frames_dir / first));
+    const auto size =
+        TRY(media::read_image_projection_info(run_.paths.frames_dir / source.names.front()));
     const auto extracted =
         TRY(media::extract_frames(run_.engines,
                                   {.video = source.originals.front(),
@@ -103,7 +103,7 @@ class Attempt {
                                        {.frames = attempt_.paths.frames_dir,
                                         .colmap_images = attempt_.paths.colmap_frames_dir,
                                         .masks = attempt_.paths.masks_dir,
-                                        .prefix = std::string_view(first).substr(0, prefix)},
+                                        .prefix = *prefix},
                                        run_.cancel()));
     const Path times = run_.capture_folder(material - materials.begin()) / media::kFrameTimesFile;
     const auto records = TRY(media::panorama_frame_records(

@@ -37,14 +37,13 @@ Names as_set(const std::vector<std::string>& names) { return {names.begin(), nam
 // The record of a new frame tells of the planned one, and the frame is called by its number.
 bool is_record_of(const media::PanoramaFrameRecord& record, const media::PlannedFrame& planned,
                   const SourceCheckpoint& saved) {
-  const std::string& first = saved.names.front();
-  const size_t prefix = first.find(media::kFramePrefix);
-  return prefix != std::string::npos && record.batch_id == saved.id &&
+  const auto prefix = frame_namespace(saved);
+  return prefix && record.batch_id == saved.id &&
          record.source_index == planned.source_frame_index &&
          std::isfinite(planned.timestamp_seconds) &&
          record.timestamp_seconds == planned.timestamp_seconds &&
          Path(record.prepared_name).stem() ==
-             first.substr(0, prefix) + media::source_frame_name(planned.source_frame_index, "");
+             *prefix + media::source_frame_name(planned.source_frame_index, "");
 }
 
 // The names of the source's new frames.
@@ -119,6 +118,13 @@ project::ProjectPaths bridge_workspace(const project::ProjectPaths& paths) {
   workspace.colmap_dir = folder / "colmap";
   workspace.brush_dir = folder / "brush";
   return workspace;
+}
+
+std::optional<std::string> frame_namespace(const SourceCheckpoint& video) {
+  const std::string& first = video.names.front();
+  const size_t length = first.find(media::kFramePrefix);
+  if (length == std::string::npos) return std::nullopt;
+  return first.substr(0, length);
 }
 
 Path bridge_publication_file(const project::ProjectPaths& paths) {

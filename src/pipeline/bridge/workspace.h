@@ -9,6 +9,9 @@ namespace torvane::pipeline {
 // The run's folders, with work/joint-bridge in place of work/. Logs stay in the project's folder.
 project::ProjectPaths bridge_workspace(const project::ProjectPaths& paths);
 
+// What stands before "frame_" in the names of a video's pictures.
+std::optional<std::string> frame_namespace(const SourceCheckpoint& video);
+
 // publication.json in the workspace.
 struct Publication {
   InputCheckpoint checkpoint;          // the run's, with the sources as they are to be

@@ -35,8 +35,7 @@ std::optional<GpsPositions> saved_positions(const Path& snapshot) {
 Result<GpsPositions> gather_gps_records(const Run& run) {
   GpsPositions found;
   const auto& sources = run.inputs().sources;
-  const auto project = std::ranges::find(sources, kSourceProjectId, &SourceCheckpoint::id);
-  if (project != sources.end()) {
+  if (const SourceCheckpoint* project = find_source_project(sources)) {
     if (auto saved = saved_positions(run.paths.work_dir / kReshootSnapshotFolder))
       found = *std::move(saved);
     if (found.records.empty())

@@ -68,9 +68,8 @@ Result<> run_mapper(Run& run) {
 Result<bool> keeps_frozen_frame(const Run& run, const Path& model) {
   const auto base = frozen_model(run);
   if (!base) return true;
-  const auto& sources = run.inputs().sources;
-  const auto project = std::ranges::find(sources, kSourceProjectId, &SourceCheckpoint::id);
-  if (project == sources.end()) return true;
+  const SourceCheckpoint* project = find_source_project(run.inputs().sources);
+  if (!project) return true;
   return stands_in_same_frame(*base, model, project->names);
 }
 

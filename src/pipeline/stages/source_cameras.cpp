@@ -7,8 +7,7 @@ namespace {
 
 // Of the finished project that the run adds to: without one the answer means nothing.
 bool is_said_to_share_the_camera(const InputCheckpoint& inputs, const SourceCheckpoint& source) {
-  if (std::ranges::count(inputs.sources, kSourceProjectId, &SourceCheckpoint::id) == 0)
-    return false;
+  if (!find_source_project(inputs.sources)) return false;
   const auto* materials = std::get_if<MaterialInputs>(&inputs.request.value);
   return materials && std::ranges::any_of(materials->items, [&](const MaterialInput& material) {
            return material.id == source.id && material.camera_relation == CameraRelation::kSame;

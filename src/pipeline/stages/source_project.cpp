@@ -75,7 +75,7 @@ Result<> take_source_project(Run& run) {
       restore_reshoot_base(run.paths, source.snapshot.content_identity, run.cancel());
   if (!restored) return damaged_copy_error(restored.error());
   std::vector<SourceCheckpoint>& sources = run.inputs().sources;
-  const bool known = std::ranges::count(sources, kSourceProjectId, &SourceCheckpoint::id) > 0;
+  const bool known = find_source_project(sources) != nullptr;
   TRY(place_pictures(run, source, known));
   if (!known) {
     sources.insert(sources.begin(), first_source(source, *run.state.reshoot));

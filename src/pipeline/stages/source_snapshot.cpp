@@ -1,5 +1,6 @@
 #include "pipeline/stages/source_snapshot.h"
 
+#include "media/working_images.h"
 #include "pipeline/reshoot/snapshot/snapshot_creation.h"
 #include "pipeline/reshoot/source/source_project.h"
 #include "pipeline/state/gps_manifest.h"
@@ -42,8 +43,8 @@ Result<std::vector<SnapshotSourceFile>> list_pictures(const ValidatedReshootSour
                      "frames/" + name, SnapshotAssetRole::kImage});
     files.push_back({TRY(reconstruction::resolve_contained_file(source.colmap_frames, name)),
                      "colmap_frames/" + name, SnapshotAssetRole::kOther});
-    if (const std::string mask = name + ".png"; platform::is_file(source.masks / mask))
-      files.push_back({source.masks / mask, "masks/" + mask, SnapshotAssetRole::kMask});
+    if (const Path mask = media::mask_path(source.masks, name); platform::is_file(mask))
+      files.push_back({mask, "masks/" + mask.filename().native(), SnapshotAssetRole::kMask});
   }
   return files;
 }

@@ -31,11 +31,11 @@ bool is_prepared(const Run& run, const SourceCheckpoint& source) {
 // Keeps the source's pictures apart from those of all others, also from those of a finished project
 // that this run adds to.
 std::string picture_prefix(const InputCheckpoint& inputs, size_t index) {
-  const auto project = std::ranges::find(inputs.sources, kSourceProjectId, &SourceCheckpoint::id);
+  const SourceCheckpoint* project = find_source_project(inputs.sources);
   for (int batch = 0;; ++batch) {
     const std::string prefix = fmt::format("b{}_", batch);
     const auto begins_so = [&](const std::string& name) { return name.starts_with(prefix); };
-    if (project == inputs.sources.end() || std::ranges::none_of(project->names, begins_so))
+    if (!project || std::ranges::none_of(project->names, begins_so))
       return prefix + fmt::format("s{:04}_", index);
   }
 }

@@ -46,6 +46,11 @@ std::vector<std::string> picture_names(const std::vector<SourceCheckpoint>& sour
   return names;
 }
 
+const SourceCheckpoint* find_source_project(const std::vector<SourceCheckpoint>& sources) {
+  const auto project = std::ranges::find(sources, kSourceProjectId, &SourceCheckpoint::id);
+  return project == sources.end() ? nullptr : &*project;
+}
+
 std::vector<SourceAdoption> build_source_adoption(const std::vector<SourceCheckpoint>& sources) {
   std::vector<SourceAdoption> result;
   for (const SourceCheckpoint& source : sources) {

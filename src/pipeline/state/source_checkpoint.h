@@ -47,6 +47,8 @@ struct SourceCheckpoint {
 // Of all sources.
 uint64_t count_pictures(const std::vector<SourceCheckpoint>& sources);
 std::vector<std::string> picture_names(const std::vector<SourceCheckpoint>& sources);
+// The finished project that the others are added to; null when there is none.
+const SourceCheckpoint* find_source_project(const std::vector<SourceCheckpoint>& sources);
 
 // Whether a source is part of the result.
 struct SourceAdoption {

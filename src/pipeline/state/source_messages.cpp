@@ -23,7 +23,7 @@ std::optional<std::string> few_registered(uint64_t registered, uint64_t prepared
 }
 
 bool adds_to_project(const InputCheckpoint& checkpoint) {
-  return std::ranges::count(checkpoint.sources, kSourceProjectId, &SourceCheckpoint::id) > 0 ||
+  return find_source_project(checkpoint.sources) ||
          (checkpoint.execution_plan && checkpoint.execution_plan->success.require_any_new_source);
 }
 

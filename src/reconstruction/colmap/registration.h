@@ -3,11 +3,10 @@
 #pragma once
 
 #include <cstdint>
-
 #include <set>
 #include <string>
-#include "base/paths.h"
 
+#include "base/paths.h"
 #include "base/result.h"
 
 namespace torvane::reconstruction {

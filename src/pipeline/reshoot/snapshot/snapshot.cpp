@@ -161,10 +161,12 @@ Result<ReshootSnapshotV3> verify_own_snapshot(const Path& folder,
   return verified;
 }
 
+bool says_nothing_of_files(const Error& failure) {
+  return failure.is_cancelled() || (failure.io_kind() && !failure.is_not_found());
+}
+
 std::unexpected<Error> damaged_copy_error(const Error& failure) {
-  // A disk that can't be read says nothing about the copy.
-  if (failure.is_cancelled() || (failure.io_kind() && !failure.is_not_found()))
-    return fail(failure);
+  if (says_nothing_of_files(failure)) return fail(failure);
   return fail("原项目的副本已损坏，无法继续。原项目保持不变，请重新把新素材添加到原项目。\n" +
               failure.detail());
 }

@@ -49,9 +49,12 @@ std::string reshoot_coordinate_frame_id(const std::vector<SnapshotAsset>& assets
 // Sets what the manifest tells of the model in the snapshot.
 Result<> describe_model(const Path& folder, ReshootSnapshotV3& snapshot);
 
+// A disk that can't be read, or a cancelled run.
+bool says_nothing_of_files(const Error& failure);
+
 std::unexpected<Error> snapshot_changed_error();
 // What a run took from the source project is damaged, and there is no other copy: the user is told
-// what to do. Failures of the disk and a cancelled run stay what they are.
+// what to do. A failure that says nothing of files stays what it is.
 std::unexpected<Error> damaged_copy_error(const Error& failure);
 
 }  // namespace torvane::pipeline

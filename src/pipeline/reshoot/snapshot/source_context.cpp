@@ -1,6 +1,5 @@
 #include "pipeline/reshoot/snapshot/source_context.h"
 
-#include "pipeline/reshoot/connection_proof.h"
 #include "project/document.h"
 
 namespace torvane::pipeline {
@@ -24,15 +23,14 @@ Result<FrozenReshootSourceContext> describe_source_project(const project::Projec
                                                            const PipelineStateFile& state,
                                                            std::string source_identity,
                                                            const CancelToken& cancel) {
-  if (!state.inputs) return incomplete_history_error();
   FrozenReshootSourceContext context{.source_identity = std::move(source_identity),
+                                     .names = picture_names(state.inputs->sources),
                                      .reshoot_eligible = state.inputs->reshoot_eligible,
                                      .generation_policy = state.generation_policy,
                                      .configuration = state.configuration,
                                      .gps = state.gps,
                                      .transform = metadata.transform};
   for (const SourceCheckpoint& source : state.inputs->sources) {
-    std::ranges::copy(source.names, std::back_inserter(context.names));
     std::ranges::copy(source.panorama_records, std::back_inserter(context.panorama_records));
     if (source.id == kSourceProjectId) {
       const auto earlier = TRY(load_reshoot_snapshot_v3(paths, cancel));

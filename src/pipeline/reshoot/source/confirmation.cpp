@@ -21,6 +21,14 @@ Result<Capture> look_at(const engines::EnginePaths& engines, const MaterialInput
   return Capture{std::move(analysis.projection_detection), projection};
 }
 
+Result<> check_capture(const ConfirmedReshoot& project, const MaterialInput& material,
+                       const Capture& capture, const CancelToken& cancel) {
+  if (const auto reason = find_incompatibility(project.inspection.projection, capture.detection,
+                                               capture.projection))
+    return fail(*reason);
+  return reject_reused_source_material(project.source, material.source, cancel);
+}
+
 }  // namespace
 
 std::optional<std::string> find_incompatibility(VideoProjection project,
@@ -34,13 +42,8 @@ std::optional<std::string> find_incompatibility(VideoProjection project,
 
 Result<> check_new_captures(const engines::EnginePaths& engines, const ConfirmedReshoot& project,
                             const GenerationInputs& inputs, process::RunContext& run) {
-  for (const MaterialInput& material : std::get<MaterialInputs>(inputs.value).items) {
-    const auto [detection, projection] = TRY(look_at(engines, material, run));
-    if (const auto reason =
-            find_incompatibility(project.inspection.projection, detection, projection))
-      return fail(*reason);
-    TRY(reject_reused_source_material(project.source, material.source, run.cancel));
-  }
+  for (const MaterialInput& material : std::get<MaterialInputs>(inputs.value).items)
+    TRY(check_capture(project, material, TRY(look_at(engines, material, run)), run.cancel));
   return {};
 }
 
@@ -49,10 +52,13 @@ Result<ConfirmedReshoot> confirm_reshoot(const engines::EnginePaths& engines,
                                          const GenerationInputs& inputs, process::RunContext& run) {
   const auto* materials = std::get_if<MaterialInputs>(&inputs.value);
   if (!materials) return fail("补拍暂不支持导入 COLMAP 重建结果，请添加视频或图片。");
-  for (const MaterialInput& material : materials->items)
-    if (TRY(look_at(engines, material, run)).projection != VideoProjection::kEquirectangular &&
+  std::vector<Capture> captures;
+  for (const MaterialInput& material : materials->items) {
+    captures.push_back(TRY(look_at(engines, material, run)));
+    if (captures.back().projection != VideoProjection::kEquirectangular &&
         !material.camera_relation && !request.options.camera_relation)
       return unanswered("camera_relation");
+  }
   if (request.options.source_identity.empty()) return unanswered("source_project");
 
   ConfirmedReshoot confirmed;
@@ -60,7 +66,8 @@ Result<ConfirmedReshoot> confirm_reshoot(const engines::EnginePaths& engines,
   confirmed.inspection = TRY(inspect_reshoot_source(confirmed.source));
   if (confirmed.inspection.source_identity != request.options.source_identity)
     return source_project_changed_error();
-  TRY(check_new_captures(engines, confirmed, inputs, run));
+  for (size_t i = 0; i < captures.size(); ++i)
+    TRY(check_capture(confirmed, materials->items[i], captures[i], run.cancel));
   return confirmed;
 }
 

@@ -23,8 +23,7 @@ std::vector<Path> own_files(const ValidatedReshootSource& source) {
 // their identity alone.
 Result<bool> is_inherited(const ValidatedReshootSource& source, const InputSource& capture,
                           const CancelToken& cancel) {
-  const std::vector<SourceCheckpoint>& sources = source.state.inputs->sources;
-  if (std::ranges::count(sources, kSourceProjectId, &SourceCheckpoint::id) == 0) return false;
+  if (!find_source_project(source.state.inputs->sources)) return false;
   const auto earlier = TRY(load_reshoot_snapshot_v3(source.paths, cancel));
   return std::ranges::count(earlier.source_batches, TRY(compute_input_identity(capture)),
                             &FrozenReshootSourceBatch::identity) > 0;

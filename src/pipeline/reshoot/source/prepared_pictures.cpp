@@ -11,10 +11,8 @@
 namespace torvane::pipeline {
 namespace {
 
-// A disk that can't be read says nothing about the project.
 std::unexpected<Error> incomplete_pictures(const Error& failure) {
-  if (failure.is_cancelled() || (failure.io_kind() && !failure.is_not_found()))
-    return fail(failure);
+  if (says_nothing_of_files(failure)) return fail(failure);
   return fail("原项目的 COLMAP 专用图片不完整或与原始帧不一致，无法安全进行增量补拍：" +
               failure.text());
 }
