@@ -10,6 +10,8 @@ if(TORVANE_SANITIZE)
   # The sanitizers' own code confuses this warning.
   add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined
                       -fno-omit-frame-pointer -Wno-maybe-uninitialized)
+  # What is under test needs them, the tests' own files only half of it, and compile in half the time.
+  set(TORVANE_TEST_OPTIONS -fno-sanitize=undefined -O0)
   # Every test is a process, and at fixed addresses it starts in half the time.
   add_link_options(-fsanitize=address,undefined -no-pie)
 else()
