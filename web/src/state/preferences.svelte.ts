@@ -1,0 +1,28 @@
+// What the user has chosen for the window itself. It holds at once and stays for the next start.
+import { system_language, text_in, type Language } from '../text/text';
+
+export type Appearance = 'system' | 'light' | 'dark';
+
+const stored = JSON.parse(localStorage.getItem('preferences') ?? '{}') as {
+  language?: Language;
+  appearance?: Appearance;
+};
+
+export const preferences = $state({
+  language: stored.language ?? system_language(),
+  appearance: stored.appearance ?? ('system' as Appearance),
+});
+
+const dark = matchMedia('(prefers-color-scheme: dark)');
+
+export function keep_preferences() {
+  const theme = preferences.appearance === 'system' ? (dark.matches ? 'dark' : 'light') : preferences.appearance;
+  document.documentElement.dataset.theme = theme;
+  document.documentElement.lang = preferences.language === 'zh' ? 'zh-CN' : 'en';
+  localStorage.setItem('preferences', JSON.stringify(preferences));
+}
+dark.addEventListener('change', keep_preferences);
+
+export function t(source: string, values?: Record<string, string | number>) {
+  return text_in(preferences.language, source, values);
+}
