@@ -1,15 +1,22 @@
 // A stand-in for the program: answers commands from memory, for tests and for working on pages in a
-// browser (`npm run dev`).
+// browser. `npm run dev`, then /?fake, or /?fake=SCENE for one of fake/scenes.ts. It is no part of the
+// program that is shipped.
 import { answer_with } from './call';
+import { answers } from './fake/answers';
+import { scenes } from './fake/scenes';
 
-type Answer = (args: never) => unknown;
-
-const answers: Record<string, Answer> = {};
-
-export function start_fake() {
+export function start_fake(scene: string) {
   answer_with(async (name, request) => {
     const answer = answers[name];
     if (!answer) return Response.json(`Command ${name} not found`, { status: 400 });
-    return Response.json(answer(JSON.parse(String(request.body)) as never));
+    try {
+      const body = (typeof request.body === 'string' ? JSON.parse(request.body) : request.body) as never;
+      const reply = await answer(body, new Headers(request.headers));
+      return reply instanceof ArrayBuffer ? new Response(reply) : Response.json(reply ?? null);
+    } catch (refusal) {
+      if (refusal instanceof Error) throw refusal;
+      return Response.json(refusal, { status: 400 });
+    }
   });
+  scenes[scene]?.();
 }

@@ -11,15 +11,17 @@ const stored = JSON.parse(localStorage.getItem('preferences') ?? '{}') as {
 export const preferences = $state({
   language: stored.language ?? system_language(),
   appearance: stored.appearance ?? ('system' as Appearance),
+  darkens: false, // while a model is shown
 });
 
 const dark = matchMedia('(prefers-color-scheme: dark)');
 
 export function keep_preferences() {
-  const theme = preferences.appearance === 'system' ? (dark.matches ? 'dark' : 'light') : preferences.appearance;
-  document.documentElement.dataset.theme = theme;
-  document.documentElement.lang = preferences.language === 'zh' ? 'zh-CN' : 'en';
-  localStorage.setItem('preferences', JSON.stringify(preferences));
+  const { language, appearance, darkens } = preferences;
+  const theme = appearance === 'system' ? (dark.matches ? 'dark' : 'light') : appearance;
+  document.documentElement.dataset.theme = darkens ? 'dark' : theme;
+  document.documentElement.lang = language === 'zh' ? 'zh-CN' : 'en';
+  localStorage.setItem('preferences', JSON.stringify({ language, appearance }));
 }
 dark.addEventListener('change', keep_preferences);
 

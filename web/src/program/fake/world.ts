@@ -1,0 +1,98 @@
+// The stand-in's memory: a few models like those that people make.
+import type { AppSettings, ProjectSummary, TaskRecord } from '../by_hand';
+
+const day = 86_400_000;
+const ago = (days: number) => new Date(Date.now() - days * day).toISOString();
+
+// Ids as the program has them, the same at each start.
+export function id(number: number) {
+  return `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
+}
+
+export function project(number: number, name: string, more: Partial<ProjectSummary> = {}): ProjectSummary {
+  return {
+    id: id(number),
+    workspaceTaskId: id(number + 1000),
+    taskKind: 'generation',
+    name,
+    status: 'completed',
+    projectPath: `/home/ann/Documents/Torvane/${name}`,
+    finalPly: `/home/ann/Documents/Torvane/${name}/final.ply`,
+    fileSize: 67_000_000,
+    splatCount: 282_409,
+    createdAt: ago(number),
+    completedAt: ago(number),
+    durationMs: 2_100_000,
+    quality: 'balanced',
+    sourceName: `${name}.mp4`,
+    modelFormat: 'ply',
+    sourceAvailable: true,
+    reshootEligible: true,
+    reshootReason: null,
+    registeredRatio: 0.97,
+    points3d: 41_204,
+    failureMessage: null,
+    ...more,
+  };
+}
+
+export function task(of: ProjectSummary, more: Partial<TaskRecord> = {}): TaskRecord {
+  return {
+    task_id: of.workspaceTaskId!,
+    run_id: id(9000),
+    project_id: of.id,
+    project_path: of.projectPath,
+    project_deleted: false,
+    input_path: `/home/ann/Videos/${of.sourceName}`,
+    input_type: 'video',
+    quality: 'balanced',
+    source: 'gui',
+    task_kind: 'generation',
+    source_project_id: null,
+    status: 'completed',
+    stage: 'completed',
+    substage: null,
+    revision: 1,
+    sequence: 1,
+    created_at: of.createdAt,
+    updated_at: of.createdAt,
+    elapsed_ms: 0,
+    runtime: null,
+    progress: 100,
+    estimated_progress: 100,
+    current: null,
+    total: null,
+    unit: null,
+    eta_seconds: null,
+    error: null,
+    result: null,
+    recent_events: [],
+    ...more,
+  };
+}
+
+const harbour = project(4, 'Harbour, 360°', {
+  status: 'interrupted',
+  finalPly: null,
+  splatCount: null,
+  fileSize: null,
+  completedAt: null,
+});
+
+export const world = {
+  projects: [
+    project(0, 'Garden pavilion'),
+    project(1, 'Blue vase', { splatCount: 96_120, fileSize: 23_000_000 }),
+    project(3, 'Old lime tree', { splatCount: 1_204_887, fileSize: 285_000_000 }),
+    harbour,
+    project(12, 'Stone path', { splatCount: 640_301, fileSize: 151_000_000 }),
+  ],
+  tasks: [task(harbour, { status: 'interrupted', stage: 'matching', progress: 38 })],
+  settings: {
+    mcp: { enabled: false, port: 39877, inputRoots: [] },
+    schemaVersion: 3,
+    projectsRoot: '/home/ann/Documents/Torvane',
+    plannerEnabled: true,
+    hardware: { askOnMultipleGpus: true },
+  } as AppSettings,
+};

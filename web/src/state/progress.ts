@@ -1,0 +1,50 @@
+// What a generation is doing, in the words of the list and of its own screen.
+import type { PipelineStage, TaskRecord } from '../program/by_hand';
+import { count, date, forecast } from '../text/format';
+import type { Entry } from './library.svelte';
+import { t } from './preferences.svelte';
+
+const stage_names: Record<PipelineStage, string> = {
+  created: '正在准备',
+  probingVideo: '正在查看视频',
+  planningFrames: '正在选择画面',
+  extractingFrames: '正在提取图片',
+  extractingFeatures: '正在寻找特征',
+  matching: '正在匹配图片',
+  reconstructing: '正在计算相机位置',
+  validatingReconstruction: '正在检查相机位置',
+  trainingSplats: '正在训练',
+  exporting: '正在保存模型',
+  completed: '即将完成',
+  failed: '即将结束',
+  cancelled: '即将结束',
+};
+
+export function stage_name(task: TaskRecord | null) {
+  if (task?.status === 'cancelling') return t('正在停止');
+  return t(stage_names[task?.stage ?? 'created']);
+}
+
+// The trainer knows it best. Before it begins, how fast the run has been says little about its
+// longest part.
+export function seconds_left(task: TaskRecord | null) {
+  return task?.runtime?.training?.remainingSeconds ?? task?.eta_seconds ?? null;
+}
+
+export function row_line(entry: Entry): { text: string; warns?: boolean } {
+  const { project, task, status } = entry;
+  if (status === 'completed') {
+    const splats = project?.splatCount;
+    const when = date(project?.completedAt ?? project?.createdAt ?? task!.created_at);
+    return { text: splats ? t('{when} · {n} 个高斯点', { when, n: count(splats) }) : when };
+  }
+  if (status === 'running') {
+    const seconds = seconds_left(task);
+    const step = stage_name(task);
+    const left = seconds !== null && task?.status !== 'cancelling';
+    return { text: left ? t('{step} · 还需 {time}', { step, time: forecast(seconds) }) : step };
+  }
+  if (task?.status === 'created') return { text: t('尚未开始'), warns: true };
+  if (status === 'failed') return { text: t('失败 · 可以继续'), warns: true };
+  return { text: t('已停止 · 可以继续'), warns: true };
+}
