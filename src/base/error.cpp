@@ -134,6 +134,11 @@ std::string_view introduction(Error::Kind kind) {
   return "";
 }
 
+void add_lines(std::string& text, std::string_view lines) {
+  if (!text.empty()) text += '\n';
+  text += lines;
+}
+
 }  // namespace
 
 Error Error::of(Kind kind, std::string detail) {
@@ -143,7 +148,9 @@ Error Error::of(Kind kind, std::string detail) {
   return Error({.kind = kind, .detail = std::move(detail)});
 }
 
-Error Error::unsupported_path(const Path& path) { return of(Kind::kUnsupportedPath, shown(path)); }
+Error Error::unsupported_path(const Path& path) {
+  return of(Kind::kUnsupportedPath, shown(path)).about(path);
+}
 
 Error Error::engine_start(std::string_view engine, std::string_view reason) {
   return of(Kind::kEngineStart, fmt::format("{}（{}）", engine, reason));
@@ -165,11 +172,12 @@ Error Error::engine_failed(EngineFailure failure) {
                 .engine_failure = std::make_shared<const EngineFailure>(std::move(failure))});
 }
 
-Error Error::io(int os_error) {
+Error Error::io(int os_error, Path file) {
   return Error({.kind = Kind::kIo,
                 .detail = std::system_category().message(os_error),
                 .io_kind = kind_of_errno(os_error),
-                .os_error = os_error});
+                .os_error = os_error,
+                .file = std::move(file)});
 }
 
 Error Error::io(IoKind kind, std::string text) {
@@ -183,8 +191,7 @@ Error Error::unparsable(std::string text, size_t line, size_t column) {
 
 Error Error::with_context(std::string_view lines) const {
   Error error = *this;
-  if (!error.context_.empty()) error.context_ += '\n';
-  error.context_ += lines;
+  add_lines(error.context_, lines);
   return error;
 }
 
@@ -192,16 +199,34 @@ Error Error::with_io_context(std::string_view lines) const {
   return kind() == Kind::kIo ? with_context(lines) : *this;
 }
 
+Error Error::with_advice(std::string_view words) const {
+  Error error = *this;
+  add_lines(error.advice_, words);
+  return error;
+}
+
 Error Error::root() const {
   Error error = *this;
   error.context_.clear();
+  error.advice_.clear();
+  return error;
+}
+
+Error Error::about(const Path& file) const {
+  if (!this->file().empty()) return *this;
+  Body body = *body_;
+  body.file = file;
+  Error error(std::move(body));
+  error.context_ = context_;
+  error.advice_ = advice_;
   return error;
 }
 
 std::string Error::text() const {
   std::string text(introduction(kind()));
   text += detail();
-  if (!context_.empty()) text += '\n' + context_;
+  for (const std::string& lines : {advice_, context_})
+    if (!lines.empty()) text += '\n' + lines;
   return text;
 }
 

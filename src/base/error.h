@@ -103,7 +103,7 @@ class [[nodiscard]] Error {
   static Error engine_start(std::string_view engine, std::string_view reason);
   static Error engine_timeout(std::string_view engine, std::chrono::milliseconds limit);
   static Error engine_failed(EngineFailure failure);
-  static Error io(int os_error);
+  static Error io(int os_error, Path file = {});
   static Error io(IoKind kind, std::string text);
   // line and column count from 1; 0 when unknown.
   static Error unparsable(std::string text, size_t line = 0, size_t column = 0);
@@ -112,21 +112,29 @@ class [[nodiscard]] Error {
   Error with_context(std::string_view lines) const;
   // The same, but only for I/O errors; any other error is returned as it is.
   Error with_io_context(std::string_view lines) const;
-  // The error without its context.
+  // The same error, which also says what the user can do about it, in words.
+  Error with_advice(std::string_view words) const;
+  // The error without its context and advice.
   Error root() const;
+  // The same error, which names the file that it is about unless it does so already.
+  Error about(const Path& file) const;
 
   Kind kind() const { return body_->kind; }
   bool is_cancelled() const { return kind() == Kind::kCancelled; }
   bool is_not_found() const { return io_kind() == IoKind::kNotFound; }
   // The payload alone, without the fixed words that introduce it.
   const std::string& detail() const { return body_->detail; }
-  // What a person is shown: fixed words, payload, then each context layer on a line of its own.
+  // Fixed words, payload, then advice and each context layer on lines of their own. People are
+  // shown what wording/failure.h makes of it.
   std::string text() const;
   // Innermost layer first; lines joined by line feeds.
   const std::string& context() const { return context_; }
+  const std::string& advice() const { return advice_; }
   // The value of the innermost context line "key=value".
   std::optional<std::string_view> context_value(std::string_view key) const;
 
+  // Empty when unknown. It is no part of text(): wording/failure.h tells it to people.
+  const Path& file() const { return body_->file; }
   std::optional<IoKind> io_kind() const;
   std::optional<int> os_error() const;
   const EngineFailure* engine_failure() const { return body_->engine_failure.get(); }
@@ -141,11 +149,12 @@ class [[nodiscard]] Error {
     int os_error = 0;
     size_t line = 0, column = 0;
     std::shared_ptr<const EngineFailure> engine_failure;
+    Path file;
   };
   explicit Error(Body body) : body_(std::make_shared<const Body>(std::move(body))) {}
 
   std::shared_ptr<const Body> body_;
-  std::string context_;
+  std::string context_, advice_;
 };
 
 }  // namespace torvane

@@ -26,7 +26,8 @@ ServiceError ServiceError::of(std::string code, std::string message) {
   return error;
 }
 
-ServiceError::ServiceError(const Error& error) : code("TASK_ERROR"), message(error.text()) {
+ServiceError::ServiceError(const Error& error)
+    : code("TASK_ERROR"), message(error.text()), file(error.file()) {
   switch (error.kind()) {
     case Error::Kind::kColmapDisabled:
       code = "UNSUPPORTED_INPUT";

@@ -17,6 +17,7 @@ struct ServiceError {
   std::optional<Uuid> task_id;
   std::optional<Uuid> run_id;
   std::optional<std::string> details;  // a JSON document
+  Path file;  // that it is about; empty when unknown. Callers are told nothing of it
 
   static ServiceError of(std::string code, std::string message);
 

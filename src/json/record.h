@@ -173,20 +173,24 @@ Tagged tagged(TagKey key, std::initializer_list<std::string_view> names) {
 
 }  // namespace torvane::json
 
-#define JSON_RECORD(T, ...)                                                                 \
-  const ::torvane::json::Type& T::json() {                                                  \
-    using namespace ::torvane::json;                                                        \
-    static const Record record{__VA_ARGS__};                                                \
-    static const Type type = {.kind = Kind::kRecord, .size = sizeof(T), .record = &record}; \
-    return type;                                                                            \
-  }                                                                                         \
+#define JSON_RECORD(T, ...)                                                                   \
+  const ::torvane::json::Type& T::json() {                                                    \
+    using namespace ::torvane::json;                                                          \
+    static const Record record{__VA_ARGS__};                                                  \
+    static const Type type = {                                                                \
+        .kind = Kind::kRecord, .size = sizeof(T), .name = type_name<T>(), .record = &record}; \
+    return type;                                                                              \
+  }                                                                                           \
   static_assert(true)
 
-#define JSON_TAGGED(T, key, ...)                                                                  \
-  const ::torvane::json::Type& T::json() {                                                        \
-    using namespace ::torvane::json;                                                              \
-    static const Tagged alternatives = tagged<T>(key, {__VA_ARGS__});                             \
-    static const Type type = {.kind = Kind::kTagged, .size = sizeof(T), .tagged = &alternatives}; \
-    return type;                                                                                  \
-  }                                                                                               \
+#define JSON_TAGGED(T, key, ...)                                      \
+  const ::torvane::json::Type& T::json() {                            \
+    using namespace ::torvane::json;                                  \
+    static const Tagged alternatives = tagged<T>(key, {__VA_ARGS__}); \
+    static const Type type = {.kind = Kind::kTagged,                  \
+                              .size = sizeof(T),                      \
+                              .name = type_name<T>(),                 \
+                              .tagged = &alternatives};               \
+    return type;                                                      \
+  }                                                                   \
   static_assert(true)

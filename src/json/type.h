@@ -49,7 +49,8 @@ enum class Kind : uint8_t {
 
 struct Type {
   Kind kind;
-  size_t size;  // of the C++ type
+  size_t size;                 // of the C++ type
+  std::string_view name = {};  // kEnum, kRecord, kTagged: without its namespace
 
   std::span<const std::string_view> names = {};  // kEnum
   const Record* record = nullptr;                // kRecord
@@ -72,12 +73,17 @@ struct Type {
 template <class T>
 const Type& type_of();
 
-namespace detail {
+// "GpuSelection"
+template <class T>
+constexpr std::string_view type_name() {
+  // "... type_name() [with T = torvane::process::GpuSelection; std::string_view = ...]"
+  std::string_view text = __PRETTY_FUNCTION__;
+  text.remove_prefix(text.find("T = ") + 4);
+  text = text.substr(0, text.find_first_of(";]"));
+  return text.substr(text.rfind(':') + 1);
+}
 
-template <class T>
-constexpr bool is = false;
-template <class T>
-constexpr bool is<std::optional<T>> = true;
+namespace detail {
 
 template <class T>
 constexpr Type scalar(Kind kind) {
@@ -131,7 +137,8 @@ struct Describe<Value> {
 template <class T>
 requires std::is_enum_v<T>
 struct Describe<T> {
-  static constexpr Type type = {.kind = Kind::kEnum, .size = sizeof(T), .names = enum_names(T{})};
+  static constexpr Type type = {
+      .kind = Kind::kEnum, .size = sizeof(T), .name = type_name<T>(), .names = enum_names(T{})};
 };
 
 template <class T>
