@@ -1,0 +1,137 @@
+import { describe, expect, test } from 'vitest';
+import { garden, type GardenOptions } from '../../tests/garden';
+import { write_compressed_ply } from './compressed_ply';
+import { decode, inspect, type Source } from './decode';
+import { spatial_order } from './order';
+import { write_sog } from './sog';
+import { gather_splats, type Pieces, type Splats, type Write } from './splats';
+import { adjustment_for, write_spz } from './spz';
+
+async function* pieces(bytes: Iterable<Uint8Array>): Pieces {
+  yield* bytes;
+}
+
+async function written(write_all: (write: Write) => Promise<unknown>) {
+  const parts: Uint8Array[] = [];
+  await write_all(async (piece) => void parts.push(piece.slice()));
+  return new Uint8Array(await new Blob(parts as BlobPart[]).arrayBuffer());
+}
+
+function in_memory(format: Source['format'], bytes: Uint8Array): Source {
+  const read = async (_file: string, offset: number, length: number) => bytes.slice(offset, offset + length);
+  return { name: `model.${format}`, format, size: bytes.length, read };
+}
+
+const tell = () => {};
+const model = (count: number, options?: GardenOptions) => gather_splats(pieces(garden(count, options)));
+
+// The file as the converter understands it.
+async function read_back(format: Source['format'], bytes: Uint8Array): Promise<Splats> {
+  return gather_splats(pieces([await written((write) => decode(in_memory(format, bytes), write, tell))]));
+}
+
+// The largest difference between what was written and what came back. Encoders put neighbours together.
+function differences(from: Splats, back: Splats) {
+  const order = spatial_order(from.places);
+  const most = (width: number, before: ArrayLike<number>, after: ArrayLike<number>) => {
+    let largest = 0;
+    for (let i = 0; i < order.length * width; ++i) {
+      const value = before[order[Math.floor(i / width)]! * width + (i % width)]!;
+      largest = Math.max(largest, Math.abs(value - after[i]!));
+    }
+    return largest;
+  };
+  return {
+    places: most(3, from.places, back.places),
+    sizes: most(3, from.sizes, back.sizes),
+    colours: most(3, from.colours, back.colours),
+    opacities: most(1, from.opacities, back.opacities),
+    harmonics: most(from.rest * 3, from.harmonics, back.harmonics) / 4096,
+    axes: most(9, axes(from.turns), axes(back.turns)),
+  };
+}
+
+// Where a splat's three axes point to, either way: both ends of one look the same.
+function axes(turns: Float32Array) {
+  const all = new Float32Array((turns.length / 4) * 9);
+  for (let i = 0; i < turns.length / 4; ++i) {
+    const [w, x, y, z] = turns.subarray(i * 4) as unknown as [number, number, number, number];
+    const matrix = [
+      [1 - 2 * (y * y + z * z), 2 * (x * y + w * z), 2 * (x * z - w * y)],
+      [2 * (x * y - w * z), 1 - 2 * (x * x + z * z), 2 * (y * z + w * x)],
+      [2 * (x * z + w * y), 2 * (y * z - w * x), 1 - 2 * (x * x + y * y)],
+    ];
+    const products = matrix.flatMap(([a, b, c]) => [a! * a!, a! * b!, b! * c!]);
+    all.set(products, i * 9);
+  }
+  return all;
+}
+
+describe.each([
+  ['spz', write_spz, { places: 0.0002, sizes: 0.04, colours: 0.02, axes: 0.03, harmonics: 0.07 }],
+  ['ply', write_compressed_ply, { places: 0.004, sizes: 0.01, colours: 0.01, axes: 0.01, harmonics: 0.02 }],
+  ['sog', write_sog, { places: 0.0002, sizes: 0.1, colours: 0.1, axes: 0.03, harmonics: 0.2 }],
+] as const)('%s', (format, write, allowed) => {
+  test.each([[9, 3], [257, 0], [1000, 1], [20000, 2], [20000, 3]] as const)(
+    'keeps %i splats with %i bands of harmonics',
+    async (count, bands) => {
+      const splats = await model(count, { bands });
+      const bytes = await written((out) => write(splats, out, tell));
+      expect(await inspect(in_memory(format, bytes))).toEqual({ splatCount: count, shBands: bands, model: null });
+      const back = await read_back(format, bytes);
+      expect([back.count, back.bands]).toEqual([count, bands]);
+      const found = differences(splats, back);
+      for (const [what, most] of Object.entries({ ...allowed, opacities: 0.003 }))
+        expect(found[what as keyof typeof found], what).toBeLessThan(most);
+    },
+  );
+
+  test('is refused when it is cut off', async () => {
+    const bytes = await written(async (out) => write(await model(1000), out, tell));
+    await expect(read_back(format, bytes.slice(0, bytes.length * 0.7))).rejects.toThrow();
+  });
+});
+
+describe('a model that lies too far out for SPZ', () => {
+  test.each([
+    ['is moved', { centre: [5000, 0, -90000] }, 1],
+    ['and is too large, is made smaller', { centre: [0, 3000, 0], scale: 1000 }, 0.455],
+  ] as const)('%s', async (_what, options, scale) => {
+    const splats = await model(5000, { ...options, centre: [...options.centre] });
+    const adjustment = adjustment_for(splats.places)!;
+    expect(adjustment.scale).toBeCloseTo(scale, 2);
+    const back = await read_back('spz', await written((out) => write_spz(splats, out, tell, adjustment)));
+    const moved = splats.places.map((value, i) => (value - adjustment.center[i % 3]!) * adjustment.scale);
+    const sizes = splats.sizes.map((value) => value + Math.log(adjustment.scale));
+    const found = differences({ ...splats, places: moved, sizes }, back);
+    expect(found.places).toBeLessThan(0.01);
+    expect(found.sizes).toBeLessThan(0.04);
+  });
+
+  test('is the only one that is asked about', async () => {
+    expect(adjustment_for((await model(100, { centre: [2000, 0, 0] })).places)).toBeNull();
+  });
+});
+
+describe('a PLY from elsewhere', () => {
+  const ply = (format: string, properties: string, data: Uint8Array) => {
+    const lines = properties.split(',').map((property) => `property ${property}\n`);
+    const header = `ply\nformat ${format} 1.0\nelement vertex 1\n${lines.join('')}end_header\n`;
+    return Buffer.concat([Buffer.from(header), data]);
+  };
+
+  test('loses only the columns that are not of its splats', async () => {
+    const [start, splat] = [...garden(1, { bands: 0 })] as [Uint8Array, Uint8Array];
+    const header = new TextDecoder().decode(start).replace('end_header', 'property uchar red\nend_header');
+    const bytes = Buffer.concat([Buffer.from(header), splat, Buffer.from([200])]);
+    const back = await read_back('ply', bytes);
+    expect(Array.from(back.places)).toEqual(Array.from(new Float32Array(splat.buffer, 0, 3)));
+  });
+
+  test.each([
+    ['text', ply('ascii', 'float x,float y,float z', Buffer.from('1 2 3\n'))],
+    ['a mesh', ply('binary_little_endian', 'float x,float y,float z', new Uint8Array(12))],
+  ])('is refused when it is %s', async (_what, bytes) => {
+    await expect(read_back('ply', bytes)).rejects.toThrow();
+  });
+});
