@@ -1,6 +1,8 @@
 #include "platform/network.h"
 
 #include <arpa/inet.h>
+#include <fcntl.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 namespace torvane::platform {
@@ -16,5 +18,9 @@ std::string host_name() {
   char name[256] = {};
   return ::gethostname(name, sizeof name - 1) == 0 ? name : "";
 }
+
+void end_connection(int socket) { ::shutdown(socket, SHUT_RDWR); }
+
+void keep_from_engines(int socket) { ::fcntl(socket, F_SETFD, FD_CLOEXEC); }
 
 }  // namespace torvane::platform

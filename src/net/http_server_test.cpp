@@ -1,0 +1,122 @@
+#include "net/http_server.h"
+
+#include <gmock/gmock.h>
+
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/read.hpp>
+#include <boost/asio/ssl.hpp>
+#include <boost/asio/write.hpp>
+
+#include "platform/files.h"
+#include "platform/temporary_folder.h"
+
+namespace torvane::net {
+namespace {
+
+namespace asio = boost::asio;
+using asio::ip::tcp;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+class Client {
+ public:
+  explicit Client(uint16_t port) : socket_(context_) {
+    socket_.connect({asio::ip::address_v4::loopback(), port});
+  }
+  // All that comes until the server ends the connection.
+  std::string say(const std::string& text) {
+    boost::system::error_code ended;
+    std::string answer;
+    asio::write(socket_, asio::buffer(text), ended);
+    asio::read(socket_, asio::dynamic_buffer(answer), ended);
+    return answer;
+  }
+  tcp::socket& socket() { return socket_; }
+
+ private:
+  asio::io_context context_;
+  tcp::socket socket_;
+};
+
+HttpResponse echo(const HttpRequest& request) {
+  const auto body = request.read_body(10);
+  if (!body) return {.status = 500};
+  if (!*body) return {.status = 413};
+  return {.body = fmt::format("{} {} {} {} {}", request.method, request.path, request.query,
+                              request.header("X-NAME").value_or("-"), **body)};
+}
+
+TEST(HttpServer, AnswersOneRequestAfterAnother) {
+  const auto server = HttpServer::start({}, echo).value();
+  const std::string answers =
+      Client(server->port())
+          .say(
+              "POST /a?b=1 HTTP/1.1\r\nHost: x\r\nx-name: n\r\nContent-Length: 3\r\n\r\nabc"
+              "GET / HTTP/1.1\r\nHost: x\r\nConnection: close\r\n\r\n");
+  EXPECT_THAT(answers, StartsWith("HTTP/1.1 200 OK\r\nContent-Length: 17\r\n"));
+  EXPECT_THAT(answers, HasSubstr("\r\n\r\nPOST /a b=1 n abcHTTP/1.1 200 OK"));
+  EXPECT_THAT(answers, EndsWith("\r\n\r\nGET /  - "));
+}
+
+TEST(HttpServer, RefusesWhatItCantUse) {
+  const auto server = HttpServer::start({}, echo).value();
+  const auto say = [&](const std::string& text) { return Client(server->port()).say(text); };
+  const std::string post = "POST / HTTP/1.1\r\nHost: x\r\n";
+  EXPECT_THAT(say(post + "Content-Length: 11\r\n\r\n"), StartsWith("HTTP/1.1 413"));
+  EXPECT_THAT(say(post + "Transfer-Encoding: chunked\r\n\r\nb\r\nhello world\r\n"),
+              StartsWith("HTTP/1.1 413"));
+  EXPECT_THAT(say("no request\r\n\r\n"), StartsWith("HTTP/1.1 400"));
+  EXPECT_THAT(say(post + "x: " + std::string(40'000, 'x')), StartsWith("HTTP/1.1 431"));
+}
+
+TEST(HttpServer, SendsFilesAndSaysWhenThereIsNone) {
+  const platform::TemporaryFolder folder;
+  const std::string content(1 << 20, 'x');
+  ASSERT_TRUE(platform::write_new_file(folder.path() / "a", content));
+  const auto server = HttpServer::start({}, [&](const HttpRequest& request) {
+                        return HttpResponse{.file = folder.path() / request.path.substr(1)};
+                      }).value();
+  EXPECT_THAT(Client(server->port()).say("GET /a HTTP/1.1\r\nConnection: close\r\n\r\n"),
+              EndsWith("\r\n\r\n" + content));
+  EXPECT_THAT(Client(server->port()).say("GET /b HTTP/1.1\r\nConnection: close\r\n\r\n"),
+              StartsWith("HTTP/1.1 404"));
+}
+
+TEST(HttpServer, EndsEveryConnectionAndFreesItsPort) {
+  auto server = HttpServer::start({.connections = 1}, echo).value();
+  const uint16_t port = server->port();
+  Client half(port);
+  asio::write(half.socket(), asio::buffer(std::string("POST / HTTP/1.1\r\n")));
+  EXPECT_FALSE(HttpServer::start({.ports = {port}}, echo));
+  EXPECT_EQ(Client(port).say("GET / HTTP/1.1\r\n\r\n"), "") << "there is one connection already";
+  server.reset();
+  EXPECT_EQ(half.say(""), "");
+  EXPECT_TRUE(HttpServer::start({.ports = {port}}, echo));
+}
+
+TEST(HttpServer, SpeaksTlsAsThePeerWasTold) {
+  const auto identity = std::make_shared<TlsIdentity>(make_tls_identity("Torvane").value());
+  EXPECT_TRUE(identity->matches());
+  EXPECT_FALSE((TlsIdentity{identity->certificate, make_tls_identity("x")->private_key}.matches()));
+  const auto server = HttpServer::start({.identity = identity}, echo).value();
+
+  asio::ssl::context tls(asio::ssl::context::tls_client);
+  Client client(server->port());
+  asio::ssl::stream<tcp::socket&> stream(client.socket(), tls);
+  stream.handshake(asio::ssl::stream_base::client);
+  asio::write(stream, asio::buffer(std::string("GET / HTTP/1.1\r\nConnection: close\r\n\r\n")));
+  std::string answer;
+  boost::system::error_code ended;
+  asio::read(stream, asio::dynamic_buffer(answer), ended);
+  EXPECT_THAT(answer, EndsWith("GET /  - "));
+  const std::unique_ptr<X509, decltype(&X509_free)> shown(
+      SSL_get1_peer_certificate(stream.native_handle()), X509_free);
+  unsigned char* der = nullptr;
+  const int size = i2d_X509(shown.get(), &der);
+  EXPECT_EQ(std::string(reinterpret_cast<char*>(der), size), identity->certificate);
+  OPENSSL_free(der);
+}
+
+}  // namespace
+}  // namespace torvane::net
