@@ -179,6 +179,7 @@ export interface TaskRecord {
   error: TaskError | null;
   result: unknown;
   recent_events: PipelineEvent[];
+  request_parameters?: unknown; // not in "task-update"
 }
 
 export interface TaskEventsPage {
@@ -197,12 +198,313 @@ export interface AppRuntimeStatus {
   taskAcceleration: unknown;
 }
 
+export type InputSource =
+  | { kind: 'video' | 'imageFolder'; path: string }
+  | { kind: 'images'; paths: string[] };
+
+export interface MaterialInput {
+  id: string;
+  source: InputSource;
+  identity?: string | null;
+  projection?: VideoProjection;
+  imageMatchingStrategy?: ImageMatchingStrategy;
+  cameraRelation?: CameraRelation | null;
+  confirmedSmallImages?: boolean;
+  confirmedImageOrder?: boolean;
+  frameRemovalFps?: number | null;
+}
+
+export type GenerationInputs = { mode: 'materials'; items: MaterialInput[] };
+
+export interface VideoInfo {
+  duration: number;
+  width: number;
+  height: number;
+  fps: number;
+  totalFrames: number;
+  codec: string;
+  rotation: number;
+}
+
+export interface ImageSequenceInfo {
+  imageCount: number;
+  width: number;
+  height: number;
+  hasAlpha: boolean;
+  requiresLargeSequenceConfirmation: boolean;
+}
+
+export interface ProjectionDetection {
+  sourceIdentity: string;
+  unsupported: boolean;
+  confirmedErp: boolean;
+  requiresChoice: boolean;
+  supportedErp: boolean;
+  reason: string;
+  previewJpeg: number[];
+}
+
+export interface FramePlan {
+  retentionRatio: number;
+  samplingFps: number;
+  estimatedFrames: number;
+}
+
+export interface MaterialAnalysis {
+  id: string;
+  identity: string;
+  video: VideoInfo | null;
+  imageSequence: ImageSequenceInfo | null;
+  dimensions: [number, number][];
+  projectionDetection: ProjectionDetection;
+  plan: FramePlan | null;
+}
+
+export interface RuntimeEstimate {
+  estimatedMs: number;
+  lowerBoundMs: number;
+  upperBoundMs: number;
+  confidence: 'low' | 'medium' | 'high';
+  sampleCount: number;
+  basis: string;
+}
+
+export interface ReshootOptions {
+  condition: ModelCondition;
+  cameraRelation?: CameraRelation | null;
+  allowFallback: boolean;
+  sourceIdentity: string;
+  inputIdentity: string;
+  projection: VideoProjection;
+  imageMatchingStrategy?: ImageMatchingStrategy;
+}
+
+export interface ReshootSourceInspection {
+  sourceIdentity: string;
+  projection: VideoProjection;
+  projectId: string;
+  projectName: string;
+  quality: Quality;
+  eligible: boolean;
+  reason: string | null;
+}
+
+export interface ReshootInputProbe {
+  compatible: boolean;
+  incompatibilityReason: string | null;
+  estimatedFrames: number;
+  estimate: RuntimeEstimate;
+}
+
+export interface TaskStartReply {
+  accepted: boolean;
+  task_id: string;
+  run_id: string | null;
+  status: TaskStatus;
+  revision: number;
+}
+
+export interface ColmapAccelerationStatus {
+  backend: 'cpu' | 'gpu';
+  detectionState: 'ready' | 'temporarilyUnavailable' | 'unavailable';
+  reasonCode: string;
+  reason: string;
+}
+
+export interface EngineCheck {
+  kind: 'ffmpeg' | 'ffprobe' | 'colmap' | 'brush';
+  path: string;
+  exists: boolean;
+  canStart: boolean;
+  version: string | null;
+  cpuOnly: boolean | null;
+  detail: string;
+}
+
+export interface ProjectTaskDetail {
+  project: ProjectSummary;
+  inputType: ProjectInputType | null;
+  sourcePath: string;
+  estimatedFrames: number | null;
+  stage: PipelineStage | null;
+  progress: number | null;
+  inputImages: number | null;
+  registeredImages: number | null;
+  automaticallyRetried: boolean;
+  logs: { source: string; message: string }[];
+  activityEvents?: PipelineEvent[];
+  logsUnavailable?: boolean;
+}
+
+export interface LogRequest {
+  task_id: string;
+  run_id?: string | null;
+  sources?: string[] | null;
+  cursor?: string | null;
+  tail_lines?: number;
+  max_bytes?: number;
+}
+
+export interface LogPage {
+  task_id: string;
+  run_id: string | null;
+  entries: { source: string; text: string; partial_line: boolean }[];
+  next_cursor: string | null;
+  has_more: boolean;
+  truncated: boolean;
+  cursor_reset: boolean;
+  available_sources: string[];
+}
+
+export interface ErrorReport {
+  reportId: string;
+  timestamp: string;
+  appVersion: string;
+  stage: PipelineStage | null;
+  engine: PipelineEngine | null;
+  errorCode: string;
+  reason: string;
+  detail: string;
+  logTail: string;
+  logsTruncated: boolean;
+  environment: unknown;
+}
+
+export interface McpStatus {
+  settings: McpSettings;
+  listening: boolean;
+  address: string | null;
+  defaultInputRoot: string | null;
+  error: string | null;
+}
+
+export interface TelemetryStatus {
+  analyticsEnabled: boolean;
+  consentDecided: boolean;
+  deliveryStatus: 'notConfigured' | 'configured' | 'debug';
+  settingsError?: string;
+}
+
+export interface UpdateCheckReply {
+  currentVersion: string;
+  status: 'updateAvailable' | 'upToDate' | 'platformUnavailable';
+  release: {
+    version: string;
+    publishedAt: string;
+    notes: { 'zh-CN': string; en: string };
+    downloads: { website: string; quark: string | null; quarkCode: string | null };
+  } | null;
+  checkedAt: string;
+  fromCache: boolean;
+}
+
 export const get_project_overview = () => call<ProjectOverview>('get_project_overview');
 export const get_shared_tasks = () => call<TaskRecord[]>('get_shared_tasks');
 export const get_shared_task = (args: { taskId: string }) => call<TaskRecord>('get_shared_task', args);
 export const get_app_runtime_status = () => call<AppRuntimeStatus>('get_app_runtime_status');
 export const release_gaussian_preview = (args: { projectId: string }) =>
   call<null>('release_gaussian_preview', args);
+
+interface Captures {
+  inputs: GenerationInputs;
+  quality: Quality;
+  generationPolicy?: GenerationPolicy;
+}
+
+export const classify_generation_paths = (args: { paths: string[] }) =>
+  call<{ kind: 'materials'; items: MaterialInput[] }>('classify_generation_paths', args);
+export const classify_material_paths = (args: { paths: string[] }) =>
+  call<MaterialInput[]>('classify_material_paths', args);
+export const inspect_material_inputs = (args: Captures) =>
+  call<{ materials: MaterialAnalysis[]; errors: Record<string, string> }>('inspect_material_inputs', args);
+export const estimate_material_inputs = (args: Captures) =>
+  call<RuntimeEstimate | null>('estimate_material_inputs', args);
+export const detect_material_gps = (args: { item: MaterialInput; identity: string }) =>
+  call<boolean>('detect_material_gps', args);
+export const inspect_reshoot_source = (args: { projectId: string; recipeVersion?: number }) =>
+  call<ReshootSourceInspection>('inspect_reshoot_source', args);
+export const probe_reshoot_input = (args: {
+  projectId: string;
+  path: string;
+  inputType: ProjectInputType;
+  recipeVersion?: number;
+  quality?: Quality;
+  plannerEnabled?: boolean;
+  generationPolicy?: GenerationPolicy;
+}) => call<ReshootInputProbe>('probe_reshoot_input', args);
+export const start_gui_inputs = (
+  args: Captures & {
+    projectsRoot?: string;
+    sourceProjectId?: string;
+    reshootOptions?: ReshootOptions;
+    gpuSelection?: GpuSelection;
+  },
+) => call<TaskStartReply>('start_gui_inputs', args);
+
+export const get_gpu_settings = (args: { refresh: boolean }) => call<GpuSettings>('get_gpu_settings', args);
+export const set_gpu_settings = (args: { hardware: HardwareSettings }) =>
+  call<GpuSettings>('set_gpu_settings', args);
+export const check_engines = () => call<EngineCheck[]>('check_engines');
+export const check_colmap_acceleration = () => call<ColmapAccelerationStatus>('check_colmap_acceleration');
+export const set_projects_root = (args: { projectsRoot: string }) => call<AppSettings>('set_projects_root', args);
+export const set_planner_enabled = (args: { enabled: boolean }) => call<AppSettings>('set_planner_enabled', args);
+export const get_mcp_settings = () => call<McpStatus>('get_mcp_settings');
+export const set_mcp_settings = (args: { settings: McpSettings }) => call<McpStatus>('set_mcp_settings', args);
+export const initialize_telemetry = () => call<TelemetryStatus>('initialize_telemetry');
+export const set_telemetry_consent = (args: { enabled: boolean }) =>
+  call<TelemetryStatus>('set_telemetry_consent', args);
+export const check_app_update = (args: { force?: boolean } = {}) =>
+  call<UpdateCheckReply>('check_app_update', args);
+
+export const get_project_task_detail = (args: { projectId: string }) =>
+  call<ProjectTaskDetail>('get_project_task_detail', args);
+export const read_shared_task_logs = (args: { request: LogRequest }) =>
+  call<LogPage>('read_shared_task_logs', args);
+export const cancel_shared_task = (args: { taskId: string; runId: string }) =>
+  call<TaskRecord>('cancel_shared_task', args);
+export const start_gui_task = (args: { taskId: string; retryFailedRunId?: string; gpuSelection?: GpuSelection }) =>
+  call<TaskStartReply>('start_gui_task', args);
+export const resume_gui_task = (args: { projectId: string; expectedRunId?: string; gpuSelection?: GpuSelection }) =>
+  call<TaskStartReply>('resume_gui_task', args);
+export const estimate_project_runtime = (args: { projectId: string }) =>
+  call<RuntimeEstimate>('estimate_project_runtime', args);
+export const open_project_location = (args: { projectId: string; location: 'project' | 'logs' | 'source' }) =>
+  call<null>('open_project_location', args);
+export const delete_project = (args: { projectId: string }) => call<null>('delete_project', args);
+export const prepare_error_report = (args: { failureId: string }) =>
+  call<{ draftId: string; report: ErrorReport }>('prepare_error_report', args);
+export const send_error_report = (args: { draftId: string }) =>
+  call<{ reportId: string; accepted: boolean }>('send_error_report', args);
+
+export interface PathQuestion {
+  kind: 'files' | 'folder' | 'newFile';
+  title?: string;
+  suggestedName?: string;
+  types?: { name: string; extensions: string[] }[];
+}
+
+export const choose_paths = (args: PathQuestion) => call<string[]>('choose_paths', args);
+export const reveal_file = (args: { path: string }) => call<null>('reveal_file', args);
+
+export type FailureAction =
+  | 'continue' | 'lookAgain' | 'newCapture' | 'showFolder' | 'showRunning' | 'otherCard' | 'settings' | 'showLog'
+  | 'sendReport';
+
+export interface Explanation {
+  code: string;
+  sentence: string;
+  nextStep: string;
+  actions: FailureAction[];
+  file: string | null;
+  details: string;
+}
+
+export const explain_failure = (args: {
+  code: string;
+  message: string;
+  classification: string | null;
+  language: 'zh-CN' | 'en';
+}) => call<Explanation>('explain_failure', args);
 
 export interface Events {
   'task-update': TaskEventsPage;

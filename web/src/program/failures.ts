@@ -1,29 +1,36 @@
-// Whatever a refused command says, as one Failure: a sentence, what helps, and which buttons that makes.
+// Commands refuse in several forms: a text, an object with a code, or one with a code alone. Tasks and
+// projects keep what went wrong with them. All of that is a Failure here; the program itself knows what
+// each means and what helps, and `explain` asks it.
+import { explain_failure, type Explanation, type ProjectSummary, type TaskRecord } from './by_hand';
 import { Refusal } from './call';
-
-export type FailureAction =
-  | 'continue' | 'lookAgain' | 'newCapture' | 'showFolder' | 'showRunning' | 'otherCard' | 'settings' | 'showLog'
-  | 'sendReport';
 
 export interface Failure {
   code: string;
-  sentence: string;
-  nextStep: string;
-  actions: FailureAction[];
-  file: string | null;
-  details: string;
+  message: string;
+  classification?: string | null;
 }
 
-export function explain_refusal(refusal: unknown): Failure {
+export function failure_of(refusal: unknown): Failure {
   const value = refusal instanceof Refusal ? refusal.value : refusal;
-  const fields = (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>;
-  const message = typeof value === 'string' ? value : String(fields.message ?? fields.code ?? refusal);
-  return {
-    code: String(fields.code ?? ''),
-    sentence: message.replace(/^外部进程执行失败：/, ''),
-    nextStep: '',
-    actions: [],
-    file: null,
-    details: message,
-  };
+  if (typeof value === 'string') return { code: '', message: value };
+  // The program itself can't be reached, or a page has a fault.
+  if (value instanceof Error) return { code: value.name, message: value.message };
+  const { code, message } = (value ?? {}) as { code?: string; message?: string };
+  return { code: code ?? '', message: message ?? code ?? JSON.stringify(value) };
+}
+
+// Why a generation has ended without a model; nothing when the user has stopped it.
+export function failure_of_task(task: TaskRecord | null, project: ProjectSummary | null): Failure | null {
+  if (task?.status === 'cancelled') return null;
+  if (task?.error) return task.error;
+  return project?.failureMessage ? { code: '', message: project.failureMessage } : null;
+}
+
+export async function explain(failure: Failure, language: 'zh' | 'en'): Promise<Explanation> {
+  const { code, message, classification = null } = failure;
+  try {
+    return await explain_failure({ code, message, classification, language: language === 'zh' ? 'zh-CN' : 'en' });
+  } catch {
+    return { code, sentence: message, nextStep: '', actions: [], file: null, details: message };
+  }
 }

@@ -1,7 +1,8 @@
 // All models and generations, newest first: what the program's overview says, kept up to date by what
 // its tasks tell. Screens read it and keep no copies.
-import { explain_refusal, type Failure } from '../program/failures';
+import { failure_of, type Failure } from '../program/failures';
 import {
+  estimate_project_runtime,
   get_project_overview,
   get_shared_tasks,
   listen,
@@ -16,6 +17,8 @@ export class Entry {
   project = $state.raw<ProjectSummary | null>(null);
   task = $state.raw<TaskRecord | null>(null);
   status = $state<ProjectSummaryStatus>('interrupted');
+  // When the generation is expected to end, in the clock's milliseconds.
+  ends_at = $state<number | null>(null);
 
   get id() {
     return this.project?.id ?? this.task!.task_id;
@@ -71,7 +74,7 @@ export function read_library(): Promise<void> {
         await read_once();
         library.failure = null;
       } catch (refusal) {
-        library.failure = explain_refusal(refusal);
+        library.failure = failure_of(refusal);
       }
       library.loading = false;
     }
@@ -88,6 +91,7 @@ async function read_once() {
     entry.status = project.status;
     const task = tasks.find((each) => each.project_id === project.id);
     if (task && task.revision >= (entry.task?.revision ?? 0)) entry.task = task;
+    if (entry.ends_at === null) void expect_end(entry);
     return entry;
   });
   const alone = tasks.filter((task) => !task.project_id && !task.project_deleted && waits_or_runs(task));
@@ -106,6 +110,14 @@ function with_task(entry: Entry, task: TaskRecord) {
   return entry;
 }
 
+// What is left is worked out when a step begins.
+async function expect_end(entry: Entry) {
+  const projectId = entry.project?.id ?? entry.task?.project_id;
+  if (!projectId || entry.status !== 'running') return;
+  const estimate = await estimate_project_runtime({ projectId }).catch(() => null);
+  entry.ends_at = estimate && Date.now() + estimate.estimatedMs;
+}
+
 function take_update(task: TaskRecord) {
   const entry =
     find_entry(task.task_id) ?? library.entries.find(({ project }) => project && project.id === task.project_id);
@@ -113,6 +125,7 @@ function take_update(task: TaskRecord) {
   if (before && task.revision < before.revision) return;
   if (entry) with_task(entry, task);
   else if (!task.project_deleted) library.entries = [with_task(new Entry(), task), ...library.entries];
+  if (entry && before?.stage !== task.stage) void expect_end(entry);
   // What the overview knows has changed with it: names, sizes, whether the model is there.
   if (before?.status !== task.status || before.project_id !== task.project_id) void read_library();
 }

@@ -1,5 +1,5 @@
 // What the user has chosen for the window itself. It holds at once and stays for the next start.
-import { system_language, text_in, type Language } from '../text/text';
+import { question_in, system_language, text_in, translated, type Language } from '../text/text';
 
 export type Appearance = 'system' | 'light' | 'dark';
 
@@ -27,4 +27,13 @@ dark.addEventListener('change', keep_preferences);
 
 export function t(source: string, values?: Record<string, string | number>) {
   return text_in(preferences.language, source, values);
+}
+
+export function q(key: string, count?: number) {
+  return question_in(preferences.language, key, count);
+}
+
+// What the program has said, in the user's language.
+export function told(text: string) {
+  return translated(preferences.language, text);
 }

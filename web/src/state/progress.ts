@@ -27,8 +27,20 @@ export function stage_name(task: TaskRecord | null) {
 
 // The trainer knows it best. Before it begins, how fast the run has been says little about its
 // longest part.
-export function seconds_left(task: TaskRecord | null) {
-  return task?.runtime?.training?.remainingSeconds ?? task?.eta_seconds ?? null;
+export function seconds_left({ task, ends_at }: Entry) {
+  if (!task || task.status === 'cancelling') return null;
+  const training = task.runtime?.training?.remainingSeconds;
+  if (task.stage === 'trainingSplats' && typeof training === 'number') return training;
+  const expected = ends_at && (ends_at - Date.now()) / 1000;
+  return expected && expected > 0 ? expected : task.eta_seconds;
+}
+
+// How far the present step is: "step 6,400 of 15,000".
+export function step_count({ current, total, unit, status }: TaskRecord) {
+  if (current === null || status === 'cancelling') return '';
+  const values = { n: count(current), total: count(total ?? 0) };
+  if (!total) return '';
+  return unit === 'steps' ? t('第 {n} 步，共 {total} 步', values) : t('{n} / {total}', values);
 }
 
 export function row_line(entry: Entry): { text: string; warns?: boolean } {
@@ -39,12 +51,25 @@ export function row_line(entry: Entry): { text: string; warns?: boolean } {
     return { text: splats ? t('{when} · {n} 个高斯点', { when, n: count(splats) }) : when };
   }
   if (status === 'running') {
-    const seconds = seconds_left(task);
+    const seconds = seconds_left(entry);
     const step = stage_name(task);
-    const left = seconds !== null && task?.status !== 'cancelling';
-    return { text: left ? t('{step} · 还需 {time}', { step, time: forecast(seconds) }) : step };
+    return { text: seconds !== null ? t('{step} · 还需 {time}', { step, time: forecast(seconds) }) : step };
   }
   if (task?.status === 'created') return { text: t('尚未开始'), warns: true };
   if (status === 'failed') return { text: t('失败 · 可以继续'), warns: true };
   return { text: t('已停止 · 可以继续'), warns: true };
+}
+
+// The steps that a person follows, each with the stages that belong to it.
+export const steps: { name: string; stages: PipelineStage[] }[] = [
+  { name: '图片', stages: ['created', 'probingVideo', 'planningFrames', 'extractingFrames'] },
+  { name: '特征', stages: ['extractingFeatures'] },
+  { name: '匹配', stages: ['matching'] },
+  { name: '相机位置', stages: ['reconstructing', 'validatingReconstruction'] },
+  { name: '训练', stages: ['trainingSplats'] },
+  { name: '完成', stages: ['exporting', 'completed'] },
+];
+
+export function step_of(stage: PipelineStage | null) {
+  return Math.max(0, steps.findIndex(({ stages }) => stages.includes(stage ?? 'created')));
 }

@@ -1,8 +1,27 @@
 // What the stand-in answers. A refusal is thrown as the value that the page gets.
-import type { AppRuntimeStatus } from '../by_hand';
-import { world } from './world';
+import type {
+  AppRuntimeStatus,
+  GenerationInputs,
+  GenerationPolicy,
+  HardwareSettings,
+  LogRequest,
+  McpSettings,
+  McpStatus,
+  ProjectSummary,
+  Quality,
+  TaskRecord,
+  TaskStartReply,
+} from '../by_hand';
+import { analyse, classify, estimate } from './captures';
+import { explain } from './explanations';
+import { id, project, task, tell, world } from './world';
 
 type Answer = (args: never, headers: Headers) => unknown;
+interface Request {
+  inputs: GenerationInputs;
+  quality: Quality;
+  generationPolicy?: GenerationPolicy;
+}
 
 export const answers: Record<string, Answer> = {
   get_project_overview: () => ({
@@ -20,4 +39,145 @@ export const answers: Record<string, Answer> = {
     previewProjectId: null,
     taskAcceleration: null,
   }),
+
+  choose_paths: () => world.chosen,
+  classify_generation_paths: ({ paths }: { paths: string[] }) => ({ kind: 'materials', items: classify(paths) }),
+  classify_material_paths: ({ paths }: { paths: string[] }) => classify(paths),
+  inspect_material_inputs({ inputs, quality, generationPolicy }: Request) {
+    const found = inputs.items.map((item) => [item.id, analyse(item, quality, generationPolicy)] as const);
+    return {
+      materials: found.filter(([, each]) => typeof each === 'object').map(([, each]) => each),
+      colmap: null,
+      errors: Object.fromEntries(found.filter(([, each]) => typeof each === 'string')),
+    };
+  },
+  estimate_material_inputs: ({ quality }: Request) => estimate(quality),
+  detect_material_gps: ({ identity }: { identity: string }) => identity.includes('detail'),
+  start_gui_inputs({ inputs, quality }: Request): TaskStartReply {
+    const source = inputs.items[0]!.source;
+    const name = ('path' in source ? source.path : source.paths[0]!).split('/').at(-1)!.replace(/\.\w+$/, '');
+    const made: ProjectSummary = project(0, name, {
+      id: id(500),
+      workspaceTaskId: id(1500),
+      status: 'running',
+      quality,
+      finalPly: null,
+      splatCount: null,
+    });
+    const started = task(made, { status: 'running', stage: 'created', progress: 0 });
+    world.projects.unshift(made);
+    world.tasks.unshift(started);
+    return { accepted: true, task_id: started.task_id, run_id: started.run_id, status: 'starting', revision: 2 };
+  },
+  inspect_reshoot_source: ({ projectId }: { projectId: string }) => ({
+    sourceIdentity: 'identity of the project',
+    projection: 'perspective',
+    projectId,
+    projectName: world.projects.find((each) => each.id === projectId)?.name,
+    quality: 'balanced',
+    eligible: true,
+    reason: null,
+  }),
+  probe_reshoot_input: () => ({
+    compatible: true,
+    incompatibilityReason: null,
+    estimatedFrames: 120,
+    estimate: estimate('balanced'),
+  }),
+
+  get_gpu_settings: () => world.gpu,
+  set_gpu_settings({ hardware }: { hardware: HardwareSettings }) {
+    world.gpu.settings = hardware;
+    return world.gpu;
+  },
+  check_engines: () => world.engines,
+  check_colmap_acceleration: () => ({
+    backend: 'gpu',
+    detectionState: 'ready',
+    reasonCode: 'gpuReady',
+    reason: '已启用 GeForce 4070（驱动 580.65，Compute Capability 8.9）',
+  }),
+
+  set_projects_root({ projectsRoot }: { projectsRoot: string }) {
+    if (projectsRoot.includes('read-only')) throw `外部进程执行失败：项目根目录不可写：${projectsRoot}（Read-only file system）`;
+    return Object.assign(world.settings, { projectsRoot });
+  },
+  set_planner_enabled: ({ enabled }: { enabled: boolean }) =>
+    Object.assign(world.settings, { plannerEnabled: enabled }),
+  get_mcp_settings: () => agents(),
+  set_mcp_settings({ settings }: { settings: McpSettings }) {
+    if (settings.port < 1024) throw { code: 'INVALID_PORT', message: '端口无效', task_id: null, run_id: null };
+    world.settings.mcp = settings;
+    return agents();
+  },
+  initialize_telemetry: () => world.telemetry,
+  set_telemetry_consent: ({ enabled }: { enabled: boolean }) =>
+    Object.assign(world.telemetry, { analyticsEnabled: enabled }),
+  check_app_update: () => world.update,
+
+  get_shared_task: ({ taskId }: { taskId: string }) => find_task(taskId),
+  get_project_task_detail({ projectId }: { projectId: string }) {
+    const summary = world.projects.find((each) => each.id === projectId)!;
+    const task = world.tasks.find((each) => each.project_id === projectId);
+    const stage = task?.error?.failed_stage ?? task?.stage ?? null;
+    return { project: summary, stage, progress: task?.progress ?? null, logs: [], activityEvents: task?.recent_events };
+  },
+  estimate_project_runtime: () => ({ ...estimate('balanced'), estimatedMs: 1_200_000 }),
+  read_shared_task_logs: ({ request }: { request: LogRequest }) => ({
+    task_id: request.task_id,
+    run_id: request.run_id,
+    entries: request.cursor ? [] : [{ source: 'brush', text: world.log, partial_line: false }],
+    next_cursor: 'end',
+    has_more: false,
+    truncated: false,
+    cursor_reset: false,
+    available_sources: ['brush'],
+  }),
+  cancel_shared_task: ({ taskId }: { taskId: string }) => tell(Object.assign(find_task(taskId), { status: 'cancelling' })),
+  start_gui_task: ({ taskId }: { taskId: string }) => run(find_task(taskId)),
+  resume_gui_task: ({ projectId }: { projectId: string }) =>
+    run(world.tasks.find((each) => each.project_id === projectId)!),
+  delete_project({ projectId }: { projectId: string }) {
+    world.projects = world.projects.filter((each) => each.id !== projectId);
+    world.tasks = world.tasks.filter((each) => each.project_id !== projectId);
+  },
+  open_project_location: () => null,
+  reveal_file: () => null,
+  prepare_error_report: ({ failureId }: { failureId: string }) => ({
+    draftId: id(8000),
+    report: {
+      schemaVersion: 1,
+      reportId: failureId,
+      appVersion: '0.9.1',
+      stage: 'trainingSplats',
+      engine: 'brush',
+      errorCode: 'brush_out_of_memory',
+      reason: 'The graphics device ran out of memory.',
+      detail: 'allocation of 1.2 GiB failed',
+      logTail: world.log,
+    },
+  }),
+  send_error_report: () => ({ reportId: id(8001), accepted: true }),
+  explain_failure: explain,
 };
+
+function find_task(taskId: string) {
+  const found = world.tasks.find((each) => each.task_id === taskId);
+  if (!found) throw { code: 'TASK_NOT_FOUND', message: '任务不存在', task_id: null, run_id: null };
+  return found;
+}
+
+function run(task: TaskRecord): TaskStartReply {
+  tell(Object.assign(task, { status: 'running', error: null, stage: 'trainingSplats' }));
+  const of = world.projects.find((each) => each.id === task.project_id);
+  if (of) of.status = 'running';
+  return { accepted: true, task_id: task.task_id, run_id: task.run_id, status: 'starting', revision: task.revision };
+}
+
+function agents(): McpStatus {
+  const settings = world.settings.mcp;
+  const address = settings.enabled ? `http://127.0.0.1:${settings.port}/mcp` : null;
+  const defaultInputRoot = '/home/ann/Documents/Torvane/Inputs';
+  return { settings, listening: settings.enabled, address, defaultInputRoot, error: null };
+}
+

@@ -1,9 +1,57 @@
 // Situations to look at, by the name in the address: /?fake=running.
-import type { TaskRecord } from '../by_hand';
-import { project, task, world } from './world';
+import type { PipelineEvent, PipelineStage, TaskError, TaskRecord } from '../by_hand';
+import { card, engine, project, task, world } from './world';
 
-export function send(name: string, detail: unknown) {
-  dispatchEvent(new CustomEvent(name, { detail }));
+const unfinished = { finalPly: null, splatCount: null, fileSize: null, completedAt: null };
+
+function event(sequence: number, stage: PipelineStage, message: string, more: Partial<PipelineEvent> = {}): PipelineEvent {
+  return {
+    sequence,
+    timestamp: new Date(Date.now() - (20 - sequence) * 150_000).toISOString(),
+    kind: 'stage',
+    level: 'info',
+    stage,
+    engine: null,
+    progress: sequence * 10,
+    stageProgress: null,
+    indeterminate: false,
+    message,
+    current: null,
+    total: null,
+    unit: null,
+    elapsedMs: sequence * 150_000,
+    ...more,
+  };
+}
+
+const events = [
+  event(1, 'extractingFrames', '画面准备', { current: 402, total: 402, unit: 'frames' }),
+  event(2, 'extractingFeatures', '特征提取', { current: 402, total: 402, unit: 'images' }),
+  event(3, 'matching', '图像匹配'),
+  event(4, 'reconstructing', '相机重建', { current: 396, total: 402, unit: 'images' }),
+  event(5, 'trainingSplats', 'Splat 训练'),
+];
+
+function walk(status: 'running' | 'failed' | 'interrupted', more: Partial<TaskRecord>) {
+  const made = project(0, 'Courtyard walk', { ...unfinished, status });
+  world.projects.unshift(made);
+  world.tasks.unshift(task(made, { status, recent_events: events, ...more }));
+}
+
+function failed(error: Partial<TaskError>) {
+  const whole: TaskError = {
+    code: 'pipeline_failed',
+    message: 'The generation step could not be completed. See the diagnostic details.',
+    failed_stage: 'trainingSplats',
+    engine: 'brush',
+    exit_code: 1,
+    classification: null,
+    classification_is_heuristic: true,
+    failure_id: '00000000-0000-4000-8000-000000007000',
+    log_sources: ['brush'],
+    ...error,
+  };
+  walk('failed', { stage: 'failed', error: whole });
 }
 
 export const scenes: Record<string, () => void> = {
@@ -14,13 +62,49 @@ export const scenes: Record<string, () => void> = {
   many() {
     world.projects = Array.from({ length: 500 }, (_, number) => project(number, `Model ${number + 1}`));
   },
+  long_names() {
+    for (const each of world.projects) each.name = each.name.padEnd(200, ' and whatever stands around it');
+    world.chosen = [`/home/ann/${'courtyard-'.repeat(19)}walk.mp4`];
+    scenes.running!();
+    world.projects[0]!.name = 'W'.repeat(200);
+  },
   running() {
-    const walk = project(0, 'Courtyard walk', { status: 'running', finalPly: null, splatCount: null });
-    const running: TaskRecord = task(walk, {
-      status: 'running', stage: 'trainingSplats', progress: 72, eta_seconds: 840, current: 6400, total: 15_000,
-      unit: 'steps',
+    walk('running', {
+      stage: 'trainingSplats', progress: 72, eta_seconds: 840, current: 6400, total: 15_000, unit: 'steps',
     });
-    world.projects.splice(1, 0, walk);
-    world.tasks.unshift(running);
+  },
+  starting: () => walk('running', { stage: 'created', progress: 0, recent_events: [] }),
+  stopping: () => walk('running', { status: 'cancelling', stage: 'matching', progress: 40 }),
+  out_of_memory: () => failed({ classification: 'brush_out_of_memory' }),
+  too_few_fit: () => failed({ classification: 'mapper_source', failed_stage: 'reconstructing', engine: 'colmap' }),
+  disk_full: () => failed({ code: 'IO_ERROR', message: '文件读写失败：No space left on device', failure_id: null }),
+  not_begun() {
+    walk('interrupted', { status: 'created', stage: null, run_id: null, source: 'mcp', recent_events: [] });
+  },
+
+  no_card() {
+    world.gpu.inventory = { devices: [card('llvmpipe', 0, { driver: 'cpu', totalMemoryMb: null })], recommendedDeviceId: null };
+  },
+  two_cards() {
+    world.gpu.inventory.devices.push(card('Radeon 780M', 4, { deviceKind: 'integratedGpu', recommended: false }));
+  },
+  no_engine() {
+    world.engines[2] = engine('colmap', { exists: false, canStart: false, detail: '未找到 /usr/lib/torvane/engines/colmap' });
+  },
+  bad_captures() {
+    const names = ['courtyard-walk.mp4', 'broken.mp4', 'mixed-sizes', 'notes.txt', 'few-photos', 'insta.mp4'];
+    world.chosen = names.map((name) => `/home/ann/${name}`);
+  },
+  update() {
+    world.update = {
+      ...world.update,
+      status: 'updateAvailable',
+      release: {
+        version: '0.9.2',
+        publishedAt: '2026-12-20T08:00:00Z',
+        notes: { 'zh-CN': '训练更快。', en: 'Training is faster.' },
+        downloads: { website: 'https://example.com/download', quark: null, quarkCode: null },
+      },
+    };
   },
 };

@@ -1,5 +1,14 @@
 // The stand-in's memory: a few models like those that people make.
-import type { AppSettings, ProjectSummary, TaskRecord } from '../by_hand';
+import type {
+  AppSettings,
+  EngineCheck,
+  GpuSettings,
+  ProjectSummary,
+  TaskRecord,
+  TelemetryStatus,
+  TrainerGpuDevice,
+  UpdateCheckReply,
+} from '../by_hand';
 
 const day = 86_400_000;
 const ago = (days: number) => new Date(Date.now() - days * day).toISOString();
@@ -79,7 +88,45 @@ const harbour = project(4, 'Harbour, 360°', {
   completedAt: null,
 });
 
+export function card(name: string, gigabytes: number, more: Partial<TrainerGpuDevice> = {}): TrainerGpuDevice {
+  return {
+    localDeviceId: name.toLowerCase().replaceAll(' ', '-'),
+    name,
+    vendor: 'nvidia',
+    deviceKind: 'discreteGpu',
+    adapterIndex: 0,
+    totalMemoryMb: gigabytes * 1024,
+    driver: '580.65',
+    colmapCompatible: true,
+    colmapGpuIndex: 0,
+    recommended: true,
+    selectionConfidence: 'pciIdentity',
+    duplicateModel: false,
+    ...more,
+  };
+}
+
+export function engine(kind: EngineCheck['kind'], more: Partial<EngineCheck> = {}): EngineCheck {
+  const path = `/usr/lib/torvane/engines/${kind}`;
+  return { kind, path, exists: true, canStart: true, version: '8.1', cpuOnly: null, detail: '', ...more };
+}
+
+// As the program does: the page hears of a change, and of nothing else.
+export function tell(changed: TaskRecord) {
+  ++changed.revision;
+  const detail = { task: structuredClone(changed), events: [], dropped_event_count: 0 };
+  dispatchEvent(new CustomEvent('task-update', { detail }));
+  return changed;
+}
+
 export const world = {
+  // What the user picks in the system's dialogs.
+  chosen: ['/home/ann/Videos/courtyard-walk.mp4', '/home/ann/Pictures/detail-photos'],
+  gpu: {
+    settings: { askOnMultipleGpus: true },
+    inventory: { devices: [card('GeForce 4070', 12)], recommendedDeviceId: 'geforce-4070' },
+  } as GpuSettings,
+  engines: (['ffmpeg', 'ffprobe', 'colmap', 'brush'] as const).map((kind) => engine(kind)),
   projects: [
     project(0, 'Garden pavilion'),
     project(1, 'Blue vase', { splatCount: 96_120, fileSize: 23_000_000 }),
@@ -88,6 +135,15 @@ export const world = {
     project(12, 'Stone path', { splatCount: 640_301, fileSize: 151_000_000 }),
   ],
   tasks: [task(harbour, { status: 'interrupted', stage: 'matching', progress: 38 })],
+  log: Array.from({ length: 40 }, (_, at) => `[12:${String(at + 10)}:07] iteration ${at * 160}, 148,201 splats, 21.4 steps/s`).join('\n'),
+  telemetry: { analyticsEnabled: false, consentDecided: true, deliveryStatus: 'configured' } as TelemetryStatus,
+  update: {
+    currentVersion: '0.9.1',
+    status: 'upToDate',
+    release: null,
+    checkedAt: ago(0),
+    fromCache: false,
+  } as UpdateCheckReply,
   settings: {
     mcp: { enabled: false, port: 39877, inputRoots: [] },
     schemaVersion: 3,

@@ -1,0 +1,65 @@
+// The program explains failures; this knows a few of its answers.
+import type { Explanation, FailureAction } from '../by_hand';
+
+interface Words {
+  zh: [string, string];
+  en: [string, string];
+  actions: FailureAction[];
+}
+
+const known: Record<string, Words> = {
+  brush_out_of_memory: {
+    zh: ['显卡内存不足。', '请关闭使用显卡的其他程序，然后再试一次，或者降低质量。'],
+    en: [
+      'The graphics card ran out of memory.',
+      'Close other programs that use it, then try again, or choose a lower quality.',
+    ],
+    actions: ['continue', 'otherCard', 'showLog'],
+  },
+  mapper_source: {
+    zh: ['能连接在一起的图片太少。', '请在光线充足时绕着场景慢慢走，让每张图片都包含前一张的大部分内容。'],
+    en: [
+      'Too few pictures fit together.',
+      'Walk around the place slowly in good light, so that each picture shows most of the one before.',
+    ],
+    actions: ['newCapture'],
+  },
+  INPUT_CHANGED: {
+    zh: ['素材文件已发生变化。', '请重新查看素材，然后再次生成。'],
+    en: ['The files have changed.', 'Look at them again, then generate.'],
+    actions: ['lookAgain'],
+  },
+  TASK_BUSY: {
+    zh: ['正在生成另一个模型。', '请等它完成，然后再开始。'],
+    en: ['Another model is being made.', 'Wait until it is done, then start.'],
+    actions: ['showRunning'],
+  },
+  'No space left on device': {
+    zh: ['磁盘已满。', '请腾出一些空间，然后再试一次。'],
+    en: ['The disk is full.', 'Free some space, then try again.'],
+    actions: ['showFolder', 'continue'],
+  },
+  'No such file or directory': {
+    zh: ['找不到这个文件或文件夹。', '它可能被移动、改名或删除，或者它所在的磁盘没有连接。'],
+    en: ["This file or folder can't be found.", 'Perhaps it was moved or deleted, or its drive is not connected.'],
+    actions: ['lookAgain', 'continue'],
+  },
+  视频无效: {
+    zh: ['无法读取这个视频。', '请重新复制它，然后再试一次。'],
+    en: ["This video can't be read.", 'Copy it again, then try again.'],
+    actions: ['lookAgain'],
+  },
+};
+
+export function explain(asked: {
+  code: string;
+  message: string;
+  classification: string | null;
+  language: 'zh-CN' | 'en';
+}): Explanation {
+  const { code, message } = asked;
+  const found = known[asked.classification ?? ''] ?? Object.entries(known).find(([key]) => key === code || message.includes(key))?.[1];
+  const [sentence, nextStep] = found?.[asked.language === 'en' ? 'en' : 'zh'] ?? [message.replace('外部进程执行失败：', ''), ''];
+  const file = message.includes('No space') ? '/home/ann/Documents/Torvane' : null;
+  return { code, sentence, nextStep, actions: found?.actions ?? [], file, details: message };
+}

@@ -1,0 +1,20 @@
+// What the window around the pages does for them: the system's own dialogs and files that are dropped.
+import { t } from '../state/preferences.svelte';
+import { choose_paths } from './by_hand';
+
+export const capture_extensions = ['mp4', 'mov', 'jpg', 'jpeg', 'png'];
+export const model_extensions = ['ply', 'sog', 'spz', 'splat', 'ksplat'];
+
+export function has_extension(path: string, extensions: string[]) {
+  return extensions.includes(path.split('.').at(-1)!.toLowerCase());
+}
+
+// All of these give nothing when the user thinks better of it.
+export function choose_captures() {
+  const types = [{ name: t('视频和图片'), extensions: capture_extensions }];
+  return choose_paths({ kind: 'files', title: t('选择视频或图片'), types });
+}
+
+export function choose_folder(title: string) {
+  return choose_paths({ kind: 'folder', title });
+}

@@ -1,0 +1,39 @@
+// The model that the user is about to delete. The question is asked wherever it was started.
+import { delete_project } from '../program/by_hand';
+import { failure_of, type Failure } from '../program/failures';
+import { library, read_library, type Entry } from './library.svelte';
+import { forget_picture } from './pictures.svelte';
+import { show, view } from './view.svelte';
+
+export const deletion = $state({
+  entry: null as Entry | null,
+  running: false,
+  failure: null as Failure | null,
+});
+
+// While a model is being made nothing can be deleted.
+export function can_be_deleted(entry: Entry) {
+  return entry.project !== null && !library.entries.some(({ status }) => status === 'running');
+}
+
+export function ask_to_delete(entry: Entry) {
+  if (!can_be_deleted(entry)) return;
+  deletion.failure = null;
+  deletion.entry = entry;
+}
+
+export async function delete_it() {
+  const { id } = deletion.entry!.project!;
+  deletion.running = true;
+  deletion.failure = null;
+  try {
+    await delete_project({ projectId: id });
+    deletion.entry = null;
+    if (view.now.screen === 'project' && view.now.id === id) show({ screen: 'new' });
+    void forget_picture(id);
+    await read_library();
+  } catch (refusal) {
+    deletion.failure = failure_of(refusal);
+  }
+  deletion.running = false;
+}

@@ -1,0 +1,261 @@
+// What the next model will be made of. It stays while the user looks at something else.
+import {
+  classify_generation_paths,
+  classify_material_paths,
+  detect_material_gps,
+  estimate_material_inputs,
+  inspect_material_inputs,
+  inspect_reshoot_source,
+  probe_reshoot_input,
+  start_gui_inputs,
+  type GenerationPolicy,
+  type GpuSelection,
+  type MaterialAnalysis,
+  type MaterialInput,
+  type ModelCondition,
+  type Quality,
+  type ReshootSourceInspection,
+  type RuntimeEstimate,
+} from '../program/by_hand';
+import { failure_of, type Failure } from '../program/failures';
+import { has_extension } from '../program/shell';
+import { file_name, read_library } from './library.svelte';
+import { is_answered, questions_about, type Answers } from './questions';
+
+export const qualities: Quality[] = ['fast', 'balanced', 'high'];
+
+// A video, a folder of photos, or the loose photos that were given, which count as one.
+export class Capture {
+  paths = $state.raw<string[]>([]);
+  found = $state.raw<MaterialAnalysis | null>(null);
+  has_gps = $state(false);
+  failure = $state.raw<Failure | null>(null);
+  answers = $state.raw<Answers>({});
+  item: MaterialInput | null = null;
+  // Of the latest look; older ones are no longer of interest.
+  looks = 0;
+
+  constructor(
+    paths: string[],
+    readonly is_loose: boolean,
+    readonly draft: Draft,
+  ) {
+    this.paths = paths;
+  }
+
+  get name() {
+    return file_name(this.paths[0]!);
+  }
+  get questions() {
+    return this.found ? questions_about(this.found, this.answers, this.draft.source_id !== null) : [];
+  }
+  get is_ready() {
+    return this.found !== null && this.questions.every((question) => is_answered(question, this.answers));
+  }
+
+  answer(answer: Answers) {
+    this.answers = { ...this.answers, ...answer };
+  }
+
+  as_input(): MaterialInput {
+    const few = this.draft.source_id !== null || this.answers.confirmedSmallImages;
+    return { ...this.item!, ...this.answers, confirmedSmallImages: few, identity: this.found?.identity ?? null };
+  }
+}
+
+export class Draft {
+  captures = $state<Capture[]>([]);
+  quality = $state<Quality>('balanced');
+  // Undefined while it is worked out, null when nobody can tell.
+  estimates = $state<Partial<Record<Quality, RuntimeEstimate | null>>>({});
+  card = $state.raw<GpuSelection | null>(null);
+  frames_per_second = $state<number | null>(null);
+  retries = $state(true);
+  folder = $state<string | null>(null);
+  starting = $state(false);
+  failure = $state.raw<Failure | null>(null);
+
+  // Only when captures are added to a finished project.
+  source = $state.raw<ReshootSourceInspection | null>(null);
+  source_failure = $state.raw<Failure | null>(null);
+  condition = $state<ModelCondition | null>(null);
+
+  #estimating = 0;
+
+  constructor(readonly source_id: string | null = null) {
+    if (source_id) void this.look_at_source();
+  }
+
+  readonly usable = $derived(this.captures.filter((capture) => capture.found));
+  get is_looking() {
+    return this.captures.some((capture) => !capture.found && !capture.failure);
+  }
+  get is_ready() {
+    const answered = this.usable.length > 0 && this.usable.every((capture) => capture.is_ready);
+    return answered && !this.is_looking && (!this.source_id || (this.source?.eligible === true && !!this.condition));
+  }
+
+  async look_at_source() {
+    this.source_failure = null;
+    try {
+      this.source = await inspect_reshoot_source({ projectId: this.source_id!, recipeVersion: 2 });
+      this.quality = this.source.quality;
+    } catch (refusal) {
+      this.source_failure = failure_of(refusal);
+    }
+  }
+
+  add(paths: string[]) {
+    const known = new Set(this.captures.flatMap((capture) => capture.paths));
+    const is_new = [...new Set(paths)].filter((path) => !known.has(path));
+    const loose = is_new.filter((path) => has_extension(path, ['jpg', 'jpeg', 'png']));
+    for (const path of is_new) {
+      if (loose.includes(path)) continue;
+      this.captures.push(new Capture([path], false, this));
+      void this.look_at(this.captures.at(-1)!);
+    }
+    if (!loose.length) return;
+    let set = this.captures.find((capture) => capture.is_loose);
+    if (!set) {
+      this.captures.push(new Capture([], true, this));
+      set = this.captures.at(-1)!;
+    }
+    set.paths = [...set.paths, ...loose];
+    void this.look_at(set);
+  }
+
+  remove(capture: Capture) {
+    this.captures = this.captures.filter((each) => each !== capture);
+    ++capture.looks;
+    void this.estimate();
+  }
+
+  look_again() {
+    this.failure = null;
+    for (const capture of this.captures) void this.look_at(capture);
+  }
+
+  choose_quality(quality: Quality) {
+    this.quality = quality;
+    this.plan_again();
+  }
+
+  // How many pictures are taken from a video depends on what was chosen.
+  plan_again() {
+    for (const capture of this.usable) void this.look_at(capture, false);
+  }
+
+  async look_at(capture: Capture, afresh = true) {
+    const look = ++capture.looks;
+    if (afresh) {
+      capture.found = capture.failure = null;
+      this.estimates = {};
+    }
+    try {
+      const item = (capture.item = afresh ? await this.#classify(capture) : capture.item!);
+      const found = await this.#inspect(item);
+      if (look !== capture.looks) return;
+      capture.found = found;
+      void detect_material_gps({ item, identity: found.identity }).then(
+        (has_gps) => (capture.has_gps = has_gps),
+        () => {}, // it is only said beside the facts
+      );
+    } catch (refusal) {
+      if (look !== capture.looks) return;
+      capture.failure = failure_of(refusal);
+    }
+    if (!this.is_looking) void this.estimate();
+  }
+
+  async #classify(capture: Capture) {
+    const paths = { paths: capture.paths };
+    const items = this.source_id
+      ? await classify_material_paths(paths)
+      : (await classify_generation_paths(paths)).items;
+    return items[0]!;
+  }
+
+  async #inspect(item: MaterialInput) {
+    const request = { inputs: { mode: 'materials' as const, items: [item] }, ...this.#choices(this.quality) };
+    const { materials, errors } = await inspect_material_inputs(request);
+    const error = errors[item.id];
+    if (error !== undefined) throw error;
+    if (this.source_id && item.source.kind !== 'images') {
+      const probe = await probe_reshoot_input({
+        projectId: this.source_id,
+        path: item.source.path,
+        inputType: item.source.kind === 'video' ? 'video' : 'images',
+        recipeVersion: 2,
+        quality: this.quality,
+        generationPolicy: this.#policy(),
+      });
+      if (!probe.compatible) throw probe.incompatibilityReason;
+    }
+    return materials[0]!;
+  }
+
+  // For each quality, so that the user knows before choosing.
+  async estimate() {
+    const estimate = ++this.#estimating;
+    if (!this.usable.length || this.is_looking) return;
+    const inputs = { mode: 'materials' as const, items: this.usable.map((capture) => capture.as_input()) };
+    for (const quality of qualities) {
+      const time = await estimate_material_inputs({ inputs, ...this.#choices(quality) }).catch(() => null);
+      if (estimate !== this.#estimating) return;
+      this.estimates[quality] = time;
+    }
+  }
+
+  // Gives the id of the task, or nothing when it was refused.
+  async start(): Promise<string | null> {
+    this.starting = true;
+    this.failure = null;
+    const items = this.usable.map((capture) => capture.as_input());
+    try {
+      const { task_id } = await start_gui_inputs({
+        inputs: { mode: 'materials', items },
+        ...this.#choices(this.quality),
+        ...(this.folder && { projectsRoot: this.folder }),
+        ...(this.card && { gpuSelection: this.card }),
+        ...(this.source && {
+          sourceProjectId: this.source.projectId,
+          reshootOptions: {
+            condition: this.condition!,
+            allowFallback: this.retries,
+            sourceIdentity: this.source.sourceIdentity,
+            inputIdentity: JSON.stringify(items.map(({ identity }) => identity)),
+            projection: this.source.projection,
+          },
+        }),
+      });
+      await read_library();
+      return task_id;
+    } catch (refusal) {
+      this.failure = failure_of(refusal);
+      return null;
+    } finally {
+      this.starting = false;
+    }
+  }
+
+  #choices(quality: Quality) {
+    return { quality, generationPolicy: this.#policy() };
+  }
+
+  #policy(): GenerationPolicy {
+    return { version: 7, autoRetryEnabled: this.retries, frameSamplingFps: this.frames_per_second };
+  }
+}
+
+const drafts = new Map<string | null, Draft>();
+
+// One for a new model, and one for each project that captures are added to.
+export function draft_for(project: string | null): Draft {
+  const draft = drafts.get(project) ?? new Draft(project);
+  drafts.set(project, draft);
+  return draft;
+}
+
+export function forget_draft(draft: Draft) {
+  drafts.delete(draft.source_id);
+}

@@ -1,0 +1,62 @@
+// What this computer has to make models with.
+import {
+  check_engines,
+  get_gpu_settings,
+  set_gpu_settings,
+  type EngineCheck,
+  type GpuSelection,
+  type GpuSettings,
+  type HardwareSettings,
+  type TrainerGpuDevice,
+} from '../program/by_hand';
+import { failure_of, type Failure } from '../program/failures';
+
+export const machine = $state({
+  // Null until the first answer.
+  gpu: null as GpuSettings | null,
+  engines: null as EngineCheck[] | null,
+  checking: false,
+  failure: null as Failure | null,
+});
+
+export async function look_at_machine(refresh = false) {
+  if (machine.checking || (machine.gpu && machine.engines && !refresh)) return;
+  machine.checking = true;
+  machine.failure = null;
+  const looks = [
+    get_gpu_settings({ refresh }).then((gpu) => {
+      machine.gpu = gpu;
+    }),
+    check_engines().then((engines) => {
+      machine.engines = engines;
+    }),
+  ];
+  for (const answer of await Promise.allSettled(looks))
+    if (answer.status === 'rejected') machine.failure = failure_of(answer.reason);
+  machine.checking = false;
+}
+
+export async function choose_hardware(hardware: HardwareSettings) {
+  machine.gpu = await set_gpu_settings({ hardware });
+}
+
+// The trainer lists the processor among the cards where there is no other.
+export function is_processor(card: TrainerGpuDevice) {
+  return card.driver === 'cpu';
+}
+
+export function selection_of(card: TrainerGpuDevice): GpuSelection {
+  const { localDeviceId, deviceKind, selectionConfidence } = card;
+  return { localDeviceId, deviceKind, selectionConfidence };
+}
+
+// The card that is taken when the user says nothing.
+export function usual_card(gpu: GpuSettings): TrainerGpuDevice | undefined {
+  const { devices, recommendedDeviceId } = gpu.inventory;
+  const find = (id?: string | null) => devices.find((card) => card.localDeviceId === id);
+  return find(gpu.settings.defaultGpu?.localDeviceId) ?? find(recommendedDeviceId) ?? devices[0];
+}
+
+export function broken_engines() {
+  return machine.engines?.filter((engine) => !engine.exists || !engine.canStart) ?? [];
+}
