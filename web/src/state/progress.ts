@@ -61,13 +61,13 @@ export function row_line(entry: Entry): { text: string; warns?: boolean } {
 }
 
 // The steps that a person follows, each with the stages that belong to it.
-export const steps: { name: string; stages: PipelineStage[] }[] = [
-  { name: '图片', stages: ['created', 'probingVideo', 'planningFrames', 'extractingFrames'] },
-  { name: '特征', stages: ['extractingFeatures'] },
-  { name: '匹配', stages: ['matching'] },
-  { name: '相机位置', stages: ['reconstructing', 'validatingReconstruction'] },
-  { name: '训练', stages: ['trainingSplats'] },
-  { name: '完成', stages: ['exporting', 'completed'] },
+export const steps: { name: string; kept: string; stages: PipelineStage[] }[] = [
+  { name: '图片', kept: '图片已保留。', stages: ['created', 'probingVideo', 'planningFrames', 'extractingFrames'] },
+  { name: '特征', kept: '图片特征已保留。', stages: ['extractingFeatures'] },
+  { name: '匹配', kept: '图片匹配已保留。', stages: ['matching'] },
+  { name: '相机位置', kept: '相机位置已保留。', stages: ['reconstructing', 'validatingReconstruction'] },
+  { name: '训练', kept: '训练结果已保留。', stages: ['trainingSplats'] },
+  { name: '完成', kept: '', stages: ['exporting', 'completed'] },
 ];
 
 export function step_of(stage: PipelineStage | null) {

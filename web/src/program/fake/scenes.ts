@@ -70,7 +70,18 @@ export const scenes: Record<string, () => void> = {
   },
   running() {
     walk('running', {
-      stage: 'trainingSplats', progress: 72, eta_seconds: 840, current: 6400, total: 15_000, unit: 'steps',
+      stage: 'trainingSplats', progress: 72, current: 6400, total: 15_000, unit: 'steps',
+      runtime: {
+        phase: 'training',
+        updatedAt: new Date().toISOString(),
+        lastOutputAgeMs: 0,
+        training: {
+          iteration: 6400, total: 15_000, startIter: 0, lod: 0, stepsPerSecond: 10.2, remainingSeconds: 840,
+          splatCount: 148_201, psnr: null, ssim: null,
+        },
+        device: 'GeForce 4070',
+        backend: 'vulkan',
+      },
     });
   },
   starting: () => walk('running', { stage: 'created', progress: 0, recent_events: [] }),
