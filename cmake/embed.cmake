@@ -1,10 +1,11 @@
-# torvane_embed(folder file name): the text of src/<folder>/<file> as the constant <name>, declared
-# by the folder's own code as `extern const std::string_view <name>;` in its namespace.
+# torvane_embed(folder file name): the text of a file, its path seen from src/<folder>/, as the
+# constant <name>, declared by the folder's own code as `extern const std::string_view <name>;` in
+# its namespace.
 function(torvane_embed folder file name)
   set(path ${CMAKE_CURRENT_SOURCE_DIR}/${folder}/${file})
   set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${path})
   file(READ ${path} text)
-  set(source ${CMAKE_CURRENT_BINARY_DIR}/${folder}/${file}.cpp)
+  set(source ${CMAKE_CURRENT_BINARY_DIR}/${folder}/${name}.cpp)
   file(CONFIGURE OUTPUT ${source} @ONLY CONTENT
        "#include <string_view>
 namespace torvane::@folder@ {

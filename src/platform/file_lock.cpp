@@ -11,7 +11,7 @@ namespace torvane::platform {
 
 Result<FileLock> FileLock::take(const Path& path, LockWait wait) {
   const int descriptor = ::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
-  if (descriptor == -1) return fail(Error::io(errno));
+  if (descriptor == -1) return fail(Error::io(errno, path));
   FileLock lock{Descriptor(descriptor)};
   int result;
   do {

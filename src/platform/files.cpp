@@ -16,7 +16,15 @@
 namespace torvane::platform {
 namespace {
 
-std::unexpected<Error> system_failure() { return fail(Error::io(errno)); }
+std::unexpected<Error> system_failure(const Path& file) { return fail(Error::io(errno, file)); }
+
+// An open file knows only its number; the kernel knows what it is called now.
+std::unexpected<Error> system_failure(const File& file) {
+  const int error = errno;
+  std::error_code unknown;
+  return fail(Error::io(error, std::filesystem::read_symlink(
+                                   fmt::format("/proc/self/fd/{}", file.descriptor()), unknown)));
+}
 
 // Calls again what a signal interrupted.
 template <class Call>
@@ -53,7 +61,7 @@ FileStatus to_status(const struct stat& from) {
 Result<Descriptor> open_descriptor(const Path& path, int flags) {
   const int descriptor =
       uninterrupted([&] { return ::open(path.c_str(), flags | O_CLOEXEC, 0666); });
-  if (descriptor == -1) return system_failure();
+  if (descriptor == -1) return system_failure(path);
   return Descriptor(descriptor);
 }
 
@@ -75,7 +83,7 @@ Result<> copy_content(const File& from, const File& to, const CancelToken& cance
     if (copied == 0) break;
     if (copied > 0) continue;
     if (errno != EXDEV && errno != EINVAL && errno != ENOSYS && errno != EOPNOTSUPP)
-      return system_failure();
+      return system_failure(to);
     break;
   }
   // What is left where the kernel can't copy between these two file systems; usually nothing.
@@ -99,13 +107,13 @@ bool FileStatus::matches(const FileStamp& stamp) const {
 
 Result<FileStatus> file_status(const Path& path) {
   struct stat found;
-  if (::stat(path.c_str(), &found) != 0) return system_failure();
+  if (::stat(path.c_str(), &found) != 0) return system_failure(path);
   return to_status(found);
 }
 
 Result<FileStatus> link_status(const Path& path) {
   struct stat found;
-  if (::lstat(path.c_str(), &found) != 0) return system_failure();
+  if (::lstat(path.c_str(), &found) != 0) return system_failure(path);
   return to_status(found);
 }
 
@@ -143,7 +151,7 @@ Result<size_t> File::read(std::span<char> buffer) const {
   while (done < buffer.size()) {
     const ssize_t count = uninterrupted(
         [&] { return ::read(descriptor(), buffer.data() + done, buffer.size() - done); });
-    if (count == -1) return system_failure();
+    if (count == -1) return system_failure(*this);
     if (count == 0) break;
     done += count;
   }
@@ -156,7 +164,7 @@ Result<size_t> File::read_at(uint64_t offset, std::span<char> buffer) const {
     const ssize_t count = uninterrupted([&] {
       return ::pread(descriptor(), buffer.data() + done, buffer.size() - done, offset + done);
     });
-    if (count == -1) return system_failure();
+    if (count == -1) return system_failure(*this);
     if (count == 0) break;
     done += count;
   }
@@ -167,7 +175,7 @@ Result<> File::write(std::string_view bytes) const {
   while (!bytes.empty()) {
     const ssize_t count =
         uninterrupted([&] { return ::write(descriptor(), bytes.data(), bytes.size()); });
-    if (count == -1) return system_failure();
+    if (count == -1) return system_failure(*this);
     bytes.remove_prefix(count);
   }
   return {};
@@ -177,7 +185,7 @@ Result<> File::write_at(uint64_t offset, std::string_view bytes) const {
   while (!bytes.empty()) {
     const ssize_t count =
         uninterrupted([&] { return ::pwrite(descriptor(), bytes.data(), bytes.size(), offset); });
-    if (count == -1) return system_failure();
+    if (count == -1) return system_failure(*this);
     bytes.remove_prefix(count);
     offset += count;
   }
@@ -185,13 +193,13 @@ Result<> File::write_at(uint64_t offset, std::string_view bytes) const {
 }
 
 Result<> File::sync() const {
-  if (uninterrupted([&] { return ::fsync(descriptor()); }) != 0) return system_failure();
+  if (uninterrupted([&] { return ::fsync(descriptor()); }) != 0) return system_failure(*this);
   return {};
 }
 
 Result<FileStatus> File::status() const {
   struct stat found;
-  if (::fstat(descriptor(), &found) != 0) return system_failure();
+  if (::fstat(descriptor(), &found) != 0) return system_failure(*this);
   return to_status(found);
 }
 
@@ -200,7 +208,7 @@ Result<std::string> File::identity() const {
   struct statfs system;
   if (::statx(descriptor(), "", AT_EMPTY_PATH, STATX_INO | STATX_BTIME, &found) != 0 ||
       ::fstatfs(descriptor(), &system) != 0)
-    return system_failure();
+    return system_failure(*this);
   const auto volume = std::bit_cast<uint64_t>(system.f_fsid);
   const auto& born = found.stx_btime;
   return fmt::format("{}:{}:{}", volume, found.stx_ino, born.tv_sec * 1'000'000'000 + born.tv_nsec);
@@ -208,15 +216,15 @@ Result<std::string> File::identity() const {
 
 Result<> File::close() {
   // Not repeated after a signal: Linux has closed the file even then.
-  if (::close(descriptor_.release()) != 0 && errno != EINTR) return system_failure();
+  if (::close(descriptor_.release()) != 0 && errno != EINTR) return system_failure(*this);
   return {};
 }
 
 Result<std::string> read_file(const Path& path, uint64_t limit) {
   const File file = TRY(File::open(path));
   const auto too_large = [&] {
-    return fail(
-        Error::io(IoKind::kInvalidData, fmt::format("file is larger than {} bytes", limit)));
+    return fail(Error::io(IoKind::kInvalidData, fmt::format("file is larger than {} bytes", limit))
+                    .about(path));
   };
   const uint64_t size = TRY(file.status()).size;
   if (size > limit) return too_large();
@@ -244,7 +252,7 @@ Result<> write_new_file(const Path& path, std::string_view bytes) {
 }
 
 Result<> rename_replacing(const Path& from, const Path& to) {
-  if (::rename(from.c_str(), to.c_str()) != 0) return system_failure();
+  if (::rename(from.c_str(), to.c_str()) != 0) return system_failure(from);
   return {};
 }
 
@@ -256,7 +264,7 @@ Result<> move_replacing(const Path& from, const Path& to) {
 
 Result<> move_new(const Path& from, const Path& to) {
   if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) != 0) {
-    if (errno != EINVAL && errno != ENOSYS) return system_failure();
+    if (errno != EINVAL && errno != ENOSYS) return system_failure(from);
     // A file system without that flag. Some of them have no second names either.
     TRY(link_or_copy_new(from, to));
     TRY(remove_file(from));
@@ -267,7 +275,7 @@ Result<> move_new(const Path& from, const Path& to) {
 
 Result<> copy_new(const Path& from, const Path& to, const CancelToken& cancel) {
   const File source = TRY(File::open(from));
-  if (TRY(source.status()).is_folder()) return fail(Error::io(EISDIR));
+  if (TRY(source.status()).is_folder()) return fail(Error::io(EISDIR, from));
   File target = TRY(File::create_new(to));
   Result<> copied = copy_content(source, target, cancel);
   if (copied) copied = target.close();
@@ -285,24 +293,24 @@ Result<> create_folders(const Path& path) {
   if (is_folder(path)) return {};
   if (path.has_parent_path() && path.parent_path() != path) TRY(create_folders(path.parent_path()));
   if (::mkdir(path.c_str(), 0777) != 0 && !(errno == EEXIST && is_folder(path)))
-    return system_failure();
+    return system_failure(path);
   return {};
 }
 
 Result<> create_new_folder(const Path& path) {
-  if (::mkdir(path.c_str(), 0777) != 0) return system_failure();
+  if (::mkdir(path.c_str(), 0777) != 0) return system_failure(path);
   return {};
 }
 
 Result<> remove_file(const Path& path) {
-  if (::unlink(path.c_str()) != 0 && errno != ENOENT) return system_failure();
+  if (::unlink(path.c_str()) != 0 && errno != ENOENT) return system_failure(path);
   return {};
 }
 
 Result<> remove_tree(const Path& path) {
   std::error_code error;
   std::filesystem::remove_all(path, error);
-  if (error) return fail(Error::io(error.value()));
+  if (error) return fail(Error::io(error.value(), path));
   return {};
 }
 
@@ -331,7 +339,7 @@ Result<std::vector<std::string>> list_folder(const Path& path) {
   for (std::filesystem::directory_iterator entry(path, error), end; !error && entry != end;
        entry.increment(error))
     names.push_back(entry->path().filename().native());
-  if (error) return fail(Error::io(error.value()));
+  if (error) return fail(Error::io(error.value(), path));
   std::ranges::sort(names);
   return names;
 }
@@ -339,14 +347,14 @@ Result<std::vector<std::string>> list_folder(const Path& path) {
 Result<Path> real_path(const Path& path) {
   const std::unique_ptr<char, decltype(&std::free)> resolved(::realpath(path.c_str(), nullptr),
                                                              &std::free);
-  if (!resolved) return system_failure();
+  if (!resolved) return system_failure(path);
   return Path(resolved.get());
 }
 
 Result<Path> absolute_path(const Path& path) {
   std::error_code error;
   const Path result = std::filesystem::absolute(path, error);
-  if (error) return fail(Error::io(error.value()));
+  if (error) return fail(Error::io(error.value(), path));
   return tidy(result);
 }
 

@@ -99,7 +99,7 @@ Result<> check_captures(const Captures& captures, const Console& console) {
       {.policy = captures.policy, .quality = captures.quality}, console.run);
   if (valid) return {};
   const std::string_view answer = answer_to(valid.error());
-  return fail(answer.empty() ? valid.error() : valid.error().root().with_context(answer));
+  return fail(answer.empty() ? valid.error() : valid.error().root().with_advice(answer));
 }
 
 }  // namespace torvane::merivon

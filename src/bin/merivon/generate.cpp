@@ -48,7 +48,7 @@ Result<T> for_console(ServiceResult<T> result) {
   const Error error = Error::message(result.error().text());
   if (result.error().code != "TASK_BUSY") return fail(error);
   return fail(
-      error.with_context("Another generation is running. This one can begin when that has ended."));
+      error.with_advice("Another generation is running. This one can begin when that has ended."));
 }
 
 // One console program at a time uses the tasks in this folder.
@@ -131,9 +131,9 @@ bool few_pictures_joined(const pipeline::PipelineResult& result) {
 Result<Output> outcome(const TaskRecord& task, const Console& console) {
   if (task.status != TaskStatus::kCompleted) {
     Error failure = failure_of(task, console);
-    if (pictures_did_not_fit(task)) failure = failure.with_context(kHowToCapture);
+    if (pictures_did_not_fit(task)) failure = failure.with_advice(kHowToCapture);
     if (!task.project_path) return fail(failure);
-    return fail(failure.with_context(
+    return fail(failure.with_advice(
         fmt::format("{}What is finished stays in {}, and the library can try to go on from there.",
                     free_space(*task.project_path), shown(*task.project_path))));
   }

@@ -11,6 +11,7 @@
 #include "platform/descriptor.h"
 #include "platform/interrupt.h"
 #include "presets/current_config.h"
+#include "wording/failure.h"
 
 namespace {
 
@@ -32,6 +33,13 @@ int report(const std::string& failure) {
   return EXIT_FAILURE;
 }
 
+// Programs that read along look for the error's own words.
+std::string shown(const torvane::Error& error) {
+  const auto language = torvane::wording::system_language();
+  if (!language || !torvane::platform::errors_go_to_terminal()) return error.text();
+  return torvane::wording::explain(error, *language).text();
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
@@ -50,7 +58,7 @@ int main(int count, char** arguments) {
   if (const auto configured = presets::initialize_pipeline_config(); !configured)
     return report(configured.error().detail());
   const Result<> result = run(cli, interrupted);
-  const int status = result ? EXIT_SUCCESS : report(result.error().text());
+  const int status = result ? EXIT_SUCCESS : report(shown(result.error()));
   platform::end_if_interrupted();
   return status;
 }

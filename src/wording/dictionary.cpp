@@ -1,0 +1,87 @@
+#include "wording/dictionary.h"
+
+#include <cstdlib>
+
+#include "base/text.h"
+#include "json/json.h"
+#include "json/record.h"
+#include "wording/template.h"
+
+namespace torvane::wording {
+
+extern const std::string_view kEnglishTexts;
+extern const std::string_view kQuestionTexts;
+
+JSON_RECORD(LocalizedText, required("zh-CN", &LocalizedText::chinese),
+            required("en", &LocalizedText::english));
+
+namespace {
+
+struct Line {
+  Template source, target;
+};
+
+std::vector<Line> read_lines(Language language) {
+  const auto texts = json::read<std::map<std::string, std::string>>(kEnglishTexts);
+  std::vector<Line> found;
+  for (const auto& [chinese, english] : texts.value_or(std::map<std::string, std::string>())) {
+    Line line{Template(chinese), Template(english)};
+    if (language == Language::kChinese) std::swap(line.source, line.target);
+    if (line.source.is_positional() && line.source.has_words()) found.push_back(std::move(line));
+  }
+  // The one that says most about a text fits it best.
+  std::ranges::stable_sort(found, std::greater(),
+                           [](const Line& line) { return line.source.literal_size(); });
+  return found;
+}
+
+const std::vector<Line>& lines_for(Language language) {
+  static const std::vector<Line> english = read_lines(Language::kEnglish);
+  static const std::vector<Line> chinese = read_lines(Language::kChinese);
+  return language == Language::kEnglish ? english : chinese;
+}
+
+// Names of files are never translated.
+std::string value_text(std::string_view value, Language language) {
+  return value.starts_with('/') ? std::string(value) : translated(value, language);
+}
+
+}  // namespace
+
+std::optional<Language> system_language() {
+  for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
+    const char* locale = std::getenv(name);
+    if (!locale || !*locale) continue;  // an empty one counts as none
+    const std::string_view value = locale;
+    const std::string_view language = value.substr(0, value.find_first_of("_.@"));
+    if (language == "C" || language == "POSIX") return std::nullopt;
+    return language == "zh" ? Language::kChinese : Language::kEnglish;
+  }
+  return std::nullopt;
+}
+
+std::string translated(std::string_view text, Language language) {
+  if (text.contains('\n')) {
+    std::vector<std::string> parts;
+    for (std::string_view part : split(text, '\n')) parts.push_back(translated(part, language));
+    return join(parts, "\n");
+  }
+  for (const Line& line : lines_for(language)) {
+    auto values = line.source.match(text);
+    if (!values) continue;
+    for (auto& [name, value] : *values) value = value_text(value, language);
+    return line.target.filled(*values);
+  }
+  return std::string(text);
+}
+
+LocalizedText localized_text(std::string_view key, uint64_t count) {
+  static const auto texts = json::read<std::map<std::string, LocalizedText>>(kQuestionTexts);
+  const auto found = texts->find(std::string(key));
+  if (found == texts->end()) return {};
+  const Template::Values values = {{"count", std::to_string(count)}};
+  return {.chinese = Template(found->second.chinese).filled(values),
+          .english = Template(found->second.english).filled(values)};
+}
+
+}  // namespace torvane::wording

@@ -1,0 +1,103 @@
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "base/engine_failure.h"
+#include "json/json.h"
+#include "wording/failure.h"
+#include "wording/template.h"
+
+namespace torvane::wording {
+namespace {
+
+using enum Language;
+
+TEST(Dictionary, TranslatesWhatTheProgramHasPutIn) {
+  const std::pair<std::string, std::string> texts[] = {
+      {"正在匹配图像", "Matching pictures"},
+      {"已提取 12 帧", "12 pictures were taken"},
+      {"正在准备训练图片：全景图片 1/2，六面图片 3/12",
+       "Preparing the training pictures: panoramas 1/2, their faces 3/12"},
+      {"视频无效：无法读取视频时长", "The video can't be used: its length can't be read"},
+      {"第一行\n全部处理完成\n", "第一行\nEverything is done\n"},
+      // The user's files keep their names.
+      {"无法读取图片头 /照片/全景图片：{}", "The picture /照片/全景图片 can't be read: {}"},
+      {"/a b/c", "/a b/c"},
+  };
+  for (const auto& [source, english] : texts) {
+    EXPECT_EQ(translated(source, kEnglish), english);
+    EXPECT_EQ(translated(source, kChinese), source);
+  }
+}
+
+TEST(Dictionary, QuestionsHaveTheirNumberInBothLanguages) {
+  const LocalizedText few = localized_text("dialog.smallSequence", 12);
+  EXPECT_THAT(few.chinese, testing::StartsWith("该文件夹仅包含 12 张图片，"));
+  EXPECT_THAT(few.english, testing::StartsWith("This folder contains only 12 images."));
+  EXPECT_EQ(localized_text("dialog.smallSequenceTitle", 1).english, "Not enough images");
+  EXPECT_EQ(*json::compact_text(localized_text("no such key", 1)), R"({"zh-CN":"","en":""})");
+}
+
+TEST(Dictionary, TheLocaleNamesTheLanguage) {
+  const auto with = [](const char* all, const char* lang) {
+    setenv("LC_ALL", all, 1);
+    setenv("LANG", lang, 1);
+    const auto language = system_language();
+    unsetenv("LC_ALL");
+    unsetenv("LANG");
+    return language;
+  };
+  EXPECT_EQ(with("", "zh_CN.UTF-8"), kChinese);
+  EXPECT_EQ(with("en_GB.UTF-8", "zh_CN.UTF-8"), kEnglish);
+  EXPECT_EQ(with("", "de_DE"), kEnglish);
+  EXPECT_EQ(with("C.UTF-8", "de_DE"), std::nullopt);
+  EXPECT_EQ(with("", ""), std::nullopt);
+}
+
+TEST(Failure, SaysWhatWhichFileAndWhatNext) {
+  EngineFailure memory{.engine = PipelineEngine::kBrush, .step = "train", .detail = "a\nb"};
+  memory.failure_class = FailureClass::kBrushOutOfMemory;
+  const struct {
+    Error error;
+    std::string english, chinese;
+  } cases[] = {
+      {Error::io(ENOENT, "/card/garden.mp4"),
+       "This file or folder can't be found: /card/garden.mp4\nPerhaps it was moved, renamed or "
+       "deleted, or its drive isn't connected. Put it back, then try again.",
+       "找不到这个文件或文件夹：/card/garden.mp4\n它可能被移动、改名或删除，或者它所在的磁盘没有连"
+       "接。请把它放回原处，然后再试一次。"},
+      {Error::io(ENOSPC).with_context("io_substep=write\npath=/models"),
+       "The disk is full: /models\nFree some space, then try again.",
+       "磁盘已满：/models\n请腾出一些空间，然后再试一次。"},
+      {Error::message("图片解码失败 /a/IMG_1.jpg：bad"),
+       "This picture is damaged: /a/IMG_1.jpg\nCopy it again or remove it, then try again.",
+       "这张图片已损坏：/a/IMG_1.jpg\n请重新复制或移除它，然后再试一次。"},
+      {Error::engine_failed(memory),
+       "The graphics card ran out of memory.\nClose other programs that use it, then try again, or "
+       "choose a lower quality.",
+       "显卡内存不足。\n请关闭使用显卡的其他程序，然后再试一次，或者降低质量。"},
+      // What has no explanation of its own is at least in the right language.
+      {Error::message("每个图片集至少需要2张图片。").about("/a"),
+       "Every set of pictures needs at least 2 pictures: /a", "每个图片集至少需要2张图片：/a"},
+      {Error::message("something new").with_advice("Do this."), "something new.\nDo this.",
+       "something new。\nDo this."},
+  };
+  for (const auto& [error, english, chinese] : cases) {
+    EXPECT_EQ(explain(error, kEnglish).text(), english);
+    EXPECT_EQ(explain(error, kChinese).text(), chinese);
+  }
+}
+
+TEST(Failure, CanBeCarriedToPages) {
+  const StoredFailure stored{.code = "pipeline_failed",
+                             .message = "文件读写失败：Permission denied\npath=/models"};
+  EXPECT_EQ(
+      *json::compact_text(explain(stored, kEnglish)),
+      R"({"code":"pipeline_failed","sentence":"You have no permission for this file or folder: /models",)"
+      R"("nextStep":"Change the permissions in the file manager, or choose another folder, then try again.",)"
+      R"("actions":["showFolder","continue"],"file":"/models",)"
+      R"("details":"文件读写失败：Permission denied\npath=/models"})");
+}
+
+}  // namespace
+}  // namespace torvane::wording
