@@ -1,16 +1,19 @@
 // The model on the graphics card. Nothing of it stays in the page's memory but the splats' centres.
 import {
-  BLEND_PREMULTIPLIED, CULLFACE_NONE, Mat4, Mesh, MeshInstance, PIXELFORMAT_R32U, PIXELFORMAT_R8U,
-  PIXELFORMAT_RGBA32U, RenderPassShaderQuad, RenderTarget, SEMANTIC_POSITION, ShaderMaterial, ShaderUtils,
-  Texture, Vec3, Vec4, type GraphicsDevice,
+  BLENDEQUATION_ADD, BLENDMODE_ONE, BLENDMODE_ONE_MINUS_SRC_ALPHA, BlendState, BUFFER_STATIC, Color, INDEXFORMAT_UINT16,
+  IndexBuffer, PIXELFORMAT_R32U, PIXELFORMAT_R8U, PIXELFORMAT_RGBA32U, PRIMITIVE_TRIANGLES, RenderPass,
+  RenderPassShaderQuad, RenderTarget, SEMANTIC_POSITION, SHADERLANGUAGE_GLSL, Shader, TYPE_FLOAT32, Texture, Vec4,
+  VertexBuffer, VertexFormat, type GraphicsDevice, type Mat4, type Vec3,
+  type WebglGraphicsDevice,
 } from 'playcanvas';
 import type { Bits } from './bits';
 import type { Order, OrderQuestion } from './order.worker';
 import OrderWorker from './order.worker?worker';
 import { texture_width, type PackedSplats } from './pack';
-import { draw_fragment, draw_vertex, find_ellipses } from './shaders';
+import { draw_fragment, draw_vertex, fill, find_ellipses, point_fragment, point_vertex } from './shaders';
 
 const splats_at_once = 128; // drawn as one instance: cards are slow with many small ones
+const point_size = 5; // pixels around a place that is pointed at
 
 export interface Eye {
   to_view: Mat4; // from the file's coordinates
@@ -20,24 +23,23 @@ export interface Eye {
 }
 
 export class Drawing {
-  readonly mesh: MeshInstance;
   readonly centres: Float32Array<ArrayBuffer>;
-  readonly count: number;
-  // An order of other splats, or from another side, has come.
+  // Called when splats have come into another order, and the picture has to be drawn again.
   on_order = () => {};
 
   private readonly textures: Record<string, Texture> = {};
   private readonly ellipses: RenderTarget;
-  private readonly first_step: RenderPassShaderQuad;
-  private readonly material: ShaderMaterial;
+  private readonly point: RenderTarget;
+  private readonly find: RenderPassShaderQuad;
+  private readonly quads: Quads;
+  private readonly shaders: { draw: Shader; point: Shader };
   private readonly worker = new OrderWorker();
-  private spare: Uint32Array<ArrayBuffer> | null;
+  private spare: Uint32Array<ArrayBuffer> | null; // null while the worker has it
   private asked = ''; // what the order was last asked for
   private shown = { count: 0, step: 1 };
 
   constructor(private readonly device: GraphicsDevice, packed: PackedSplats) {
     const { count, bands, centres } = packed;
-    this.count = count;
     this.centres = centres;
     const rows = Math.ceil(count / texture_width);
     const add = (name: string, format: number, height: number, data?: ArrayBufferView) => {
@@ -54,33 +56,22 @@ export class Drawing {
     add('splat_selected', PIXELFORMAT_R8U, Math.ceil(rows / 8));
     const ellipses = add('splat_ellipses', PIXELFORMAT_RGBA32U, rows);
     this.ellipses = new RenderTarget({ colorBuffer: ellipses, depth: false });
+    const point = Texture.createDataTexture2D(device, 'splat_point', point_size, point_size, PIXELFORMAT_R32U);
+    this.point = new RenderTarget({ colorBuffer: point, depth: false });
 
-    this.first_step = new RenderPassShaderQuad(device);
-    this.first_step.shader = ShaderUtils.createShader(device, {
-      uniqueName: `splat_ellipses_${bands}`,
-      attributes: { aPosition: SEMANTIC_POSITION },
-      vertexChunk: 'quadVS',
-      fragmentGLSL: `#define BANDS ${bands}\n${find_ellipses}`,
-      fragmentOutputTypes: ['uvec4'],
-    });
-    this.first_step.init(this.ellipses);
-
-    this.material = new ShaderMaterial({
-      uniqueName: 'splats',
-      attributes: { vertex_position: SEMANTIC_POSITION },
-      vertexGLSL: draw_vertex.replace('SPLATS_AT_ONCE', String(splats_at_once)),
-      fragmentGLSL: draw_fragment,
-    });
-    this.material.cull = CULLFACE_NONE;
-    this.material.blendType = BLEND_PREMULTIPLIED;
-    this.material.depthWrite = false;
-    this.material.depthTest = false;
-    this.material.setParameter('splat_ellipses', ellipses);
-    this.material.update();
-    this.mesh = new MeshInstance(corners(device), this.material);
-    this.mesh.setInstancing(true as never);
-    this.mesh.cull = false;
-    this.mesh.instancingCount = 0;
+    const shader = (name: string, vshader: string, fshader: string) =>
+      new Shader(device, {
+        name, vshader, fshader, shaderLanguage: SHADERLANGUAGE_GLSL, attributes: { corner: SEMANTIC_POSITION },
+      } as never);
+    this.find = new RenderPassShaderQuad(device);
+    this.find.shader = shader('find splats', fill, find_ellipses(bands));
+    this.find.init(this.ellipses);
+    this.find.viewport = new Vec4(0, 0, texture_width, rows);
+    this.shaders = {
+      draw: shader('draw splats', draw_vertex(splats_at_once), draw_fragment),
+      point: shader('point at splats', point_vertex(splats_at_once), point_fragment),
+    };
+    this.quads = new Quads(device);
 
     this.spare = new Uint32Array(texture_width * rows);
     this.worker.onmessage = ({ data }: MessageEvent<Order>) => this.take_order(data);
@@ -96,52 +87,65 @@ export class Drawing {
     this.write('splat_selected', bits);
   }
 
-  // Asks for the order in which this eye sees them, if the last answer has come. False: ask again.
+  // Asks for the order in which this eye sees each `step`th splat. True when that is the order in which
+  // they are drawn already.
   sort({ to_view }: Eye, step: number): boolean {
     const m = to_view.data;
     const along: [number, number, number, number] = [-m[2]!, -m[6]!, -m[10]!, -m[14]!];
     const question = [...along, step].join();
+    if (!this.spare) return false; // `on_order` tells when to ask again
     if (question === this.asked) return true;
-    if (!this.spare) return false;
     this.asked = question;
     this.ask({ along, step, order: this.spare }, [this.spare.buffer]);
     this.spare = null;
-    return true;
-  }
-  get settled() {
-    return this.spare !== null;
+    return false;
   }
 
-  // Makes ready what the mesh draws.
-  prepare(eye: Eye, width: number, height: number) {
-    const { count, step } = this.shown;
-    const picture = [width, height, eye.perspective ? 0 : 1, step > 1 ? 1.4 : 1];
-    const { scope } = this.device;
-    for (const [name, texture] of Object.entries(this.textures)) scope.resolve(name).setValue(texture);
-    scope.resolve('splat_count').setValue(count);
-    scope.resolve('splat_to_view').setValue(eye.to_view.data);
-    scope.resolve('splat_projection').setValue(eye.projection.data);
-    scope.resolve('splat_camera').setValue([eye.position.x, eye.position.y, eye.position.z]);
-    scope.resolve('splat_picture').setValue(picture);
-    scope.resolve('splat_highlight').setValue([1.15, 0.72, 0.1]);
-    this.material.setParameter('splat_count', count);
-    this.material.setParameter('splat_picture', picture);
-    this.mesh.instancingCount = Math.ceil(count / splats_at_once);
-    if (count === 0) return;
-    this.first_step.viewport = new Vec4(0, 0, texture_width, this.ellipses.height);
-    this.first_step.scissor = new Vec4(0, 0, texture_width, Math.ceil(count / texture_width));
-    this.first_step.render();
+  // Into the canvas, which is `width` times `height` pixels large.
+  draw(eye: Eye, width: number, height: number, background: Color) {
+    this.find_ellipses(eye, width, height);
+    this.quads.draw(null, this.shaders.draw, this.shown.count, background);
+  }
+
+  // The number of the splat that is seen there, in pixels from the upper left corner.
+  async splat_at(eye: Eye, width: number, height: number, x: number, y: number): Promise<number | null> {
+    this.find_ellipses(eye, width, height);
+    const [wide, high] = [width / point_size, height / point_size];
+    const part = [wide, high, wide * (1 - (2 * x) / width), high * ((2 * y) / height - 1)];
+    this.device.scope.resolve('splat_part').setValue(part);
+    this.quads.draw(this.point, this.shaders.point, this.shown.count, new Color(0, 0, 0, 0));
+    const seen = (await this.point.colorBuffer.read(0, 0, point_size, point_size, { immediate: true })) as Uint32Array;
+    const middle = seen[seen.length >> 1]! || Math.max(...seen);
+    return middle ? middle - 1 : null;
   }
 
   destroy() {
     this.worker.terminate();
-    this.first_step.destroy();
-    this.ellipses.destroy();
-    this.mesh.destroy();
-    this.material.destroy();
-    for (const texture of Object.values(this.textures)) texture.destroy();
+    this.find.destroy();
+    this.quads.destroy();
+    for (const target of [this.ellipses, this.point]) target.destroy();
+    for (const texture of [this.point.colorBuffer, ...Object.values(this.textures)]) texture.destroy();
   }
 
+  private find_ellipses(eye: Eye, width: number, height: number) {
+    const { count, step } = this.shown;
+    const { position } = eye;
+    const values = {
+      ...this.textures,
+      splat_count: count,
+      splat_to_view: eye.to_view.data,
+      splat_projection: eye.projection.data,
+      splat_camera: [position.x, position.y, position.z],
+      // Where only some are drawn, they have to cover the rest.
+      splat_picture: [width, height, eye.perspective ? 0 : 1, step > 1 ? 1.4 : 1],
+      splat_highlight: [1.15, 0.72, 0.1],
+      splat_part: [1, 1, 0, 0],
+    };
+    for (const [name, value] of Object.entries(values)) this.device.scope.resolve(name).setValue(value);
+    if (count === 0) return;
+    this.find.scissor = new Vec4(0, 0, texture_width, Math.ceil(count / texture_width));
+    this.find.render();
+  }
   private ask(question: OrderQuestion, transfer: Transferable[] = []) {
     this.worker.postMessage(question, transfer);
   }
@@ -158,16 +162,47 @@ export class Drawing {
   }
 }
 
-function corners(device: GraphicsDevice) {
-  const positions: number[] = [];
-  const indices: number[] = [];
-  for (let i = 0; i < splats_at_once; ++i) {
-    positions.push(-1, -1, i, 1, -1, i, 1, 1, i, -1, 1, i);
-    indices.push(...[0, 1, 2, 0, 2, 3].map((corner) => 4 * i + corner));
+// Draws so many splats with a shader that finds their corners.
+class Quads extends RenderPass {
+  private readonly vertices: VertexBuffer;
+  private readonly indices: IndexBuffer;
+  private readonly over = new BlendState(true, BLENDEQUATION_ADD, BLENDMODE_ONE, BLENDMODE_ONE_MINUS_SRC_ALPHA);
+  private shader: Shader | null = null;
+  private count = 0;
+
+  constructor(device: GraphicsDevice) {
+    super(device);
+    const corners: number[] = [];
+    const indices: number[] = [];
+    for (let i = 0; i < splats_at_once; ++i) {
+      corners.push(-1, -1, i, 1, -1, i, 1, 1, i, -1, 1, i);
+      indices.push(...[0, 1, 2, 0, 2, 3].map((corner) => 4 * i + corner));
+    }
+    const format = new VertexFormat(device, [{ semantic: SEMANTIC_POSITION, components: 3, type: TYPE_FLOAT32 }]);
+    this.vertices = new VertexBuffer(device, format, 4 * splats_at_once, { data: new Float32Array(corners).buffer });
+    const data = new Uint16Array(indices).buffer;
+    this.indices = new IndexBuffer(device, INDEXFORMAT_UINT16, indices.length, BUFFER_STATIC, data);
   }
-  const mesh = new Mesh(device);
-  mesh.setPositions(positions);
-  mesh.setIndices(indices);
-  mesh.update();
-  return mesh;
+
+  draw(target: RenderTarget | null, shader: Shader, count: number, background: Color) {
+    this.shader = shader;
+    this.count = count;
+    this.init(target as RenderTarget);
+    this.setClearColor(background);
+    this.render();
+  }
+  override execute() {
+    if (this.count === 0) return;
+    const { device } = this;
+    device.setDrawStates(this.renderTarget ? BlendState.NOBLEND : this.over);
+    device.setVertexBuffer(this.vertices);
+    (device as WebglGraphicsDevice).setShader(this.shader!);
+    const primitive = { type: PRIMITIVE_TRIANGLES, base: 0, count: this.indices.getNumIndices(), indexed: true };
+    device.draw(primitive as never, this.indices, Math.ceil(this.count / splats_at_once));
+  }
+  override destroy() {
+    this.vertices.destroy();
+    this.indices.destroy();
+    super.destroy();
+  }
 }

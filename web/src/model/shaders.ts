@@ -3,10 +3,20 @@
 // The second draws them in this order.
 import { colours, sizes, texture_width } from './pack';
 
-export const find_ellipses = /* glsl */ `
+const start = /* glsl */ `#version 300 es
 precision highp float;
 precision highp int;
 precision highp usampler2D;
+`;
+
+export const fill = /* glsl */ `${start}
+in vec2 corner;
+void main(void) { gl_Position = vec4(corner, 0.0, 1.0); }
+`;
+
+export const find_ellipses = (bands: number) => /* glsl */ `${start}
+#define BANDS ${bands}
+out uvec4 ellipse;
 uniform usampler2D splat_order, splat_place, splat_form, splat_kept, splat_selected;
 #if BANDS > 0
 uniform usampler2D splat_angles_1;
@@ -66,7 +76,7 @@ vec3 colour_from(vec3 d, ivec2 at) {
 
 void main(void) {
   ivec2 pixel = ivec2(gl_FragCoord.xy);
-  pcFragColor0 = uvec4(0);
+  ellipse = uvec4(0);
   if (pixel.y * ${texture_width} + pixel.x >= int(splat_count)) return;
   uint splat = texelFetch(splat_order, pixel, 0).r;
   if (!has(splat_kept, splat)) return;
@@ -119,47 +129,78 @@ void main(void) {
   #endif
   if (has(splat_selected, splat)) colour = mix(colour, splat_highlight * (0.35 + dot(colour, vec3(0.3, 0.6, 0.1))), 0.8);
   uvec3 bits = uvec3(clamp(colour * 0.8, 0.0, 1.0) * vec3(2047.0, 2047.0, 1023.0) + 0.5);
-  pcFragColor0 = uvec4(packSnorm2x16(in_picture / 3.0), packHalf2x16(direction * longest),
+  ellipse = uvec4(packSnorm2x16(in_picture / 3.0), packHalf2x16(direction * longest),
                        packHalf2x16(vec2(shortest, alpha)), bits.x | bits.y << 11 | bits.z << 22);
 }
 `;
 
-// A vertex for each corner; the third coordinate tells which of the splats of an instance it is.
-export const draw_vertex = /* glsl */ `
-attribute vec3 vertex_position;
-uniform highp usampler2D splat_ellipses;
+// A vertex for each corner of a splat; the third coordinate tells which of the splats of an instance it
+// is. `part` is what is drawn of the picture: a scale and a shift.
+const corners = /* glsl */ `
+in vec3 corner;
+uniform usampler2D splat_ellipses, splat_order;
 uniform float splat_count;
-uniform vec4 splat_picture;
-varying vec2 from_centre;
-varying vec4 colour;
+uniform vec4 splat_picture, splat_part;
+out vec2 from_centre;
 
-void main(void) {
+uvec4 find_corner(int i) {
   gl_Position = vec4(0.0, 0.0, 2.0, 1.0);  // outside
-  int i = gl_InstanceID * SPLATS_AT_ONCE + int(vertex_position.z);
-  if (i >= int(splat_count)) return;
+  if (i >= int(splat_count)) return uvec4(0);
   uvec4 ellipse = texelFetch(splat_ellipses, ivec2(i % ${texture_width}, i / ${texture_width}), 0);
-  if (ellipse.y == 0u) return;
+  if (ellipse.y == 0u) return ellipse;
   vec2 longest = unpackHalf2x16(ellipse.y);
-  vec2 shortest_alpha = unpackHalf2x16(ellipse.z);
-  vec2 shortest = normalize(vec2(-longest.y, longest.x)) * shortest_alpha.x;
-  float alpha = shortest_alpha.y;
-  vec2 corner = vertex_position.xy;
-  vec2 moved = corner.x * longest + corner.y * shortest;
-  gl_Position = vec4(3.0 * unpackSnorm2x16(ellipse.x) + 2.0 * moved / splat_picture.xy, 0.0, 1.0);
-  from_centre = corner * sqrt(log(255.0 * alpha));
-  colour = vec4(vec3(ellipse.w & 2047u, ellipse.w >> 11 & 2047u, ellipse.w >> 22) *
-                1.25 / vec3(2047.0, 2047.0, 1023.0), alpha);
+  vec2 shortest = normalize(vec2(-longest.y, longest.x)) * unpackHalf2x16(ellipse.z).x;
+  vec2 place = 3.0 * unpackSnorm2x16(ellipse.x) +
+               2.0 * (corner.x * longest + corner.y * shortest) / splat_picture.xy;
+  gl_Position = vec4(place * splat_part.xy + splat_part.zw, 0.0, 1.0);
+  from_centre = corner.xy * sqrt(log(255.0 * unpackHalf2x16(ellipse.z).y));
+  return ellipse;
 }
 `;
 
-export const draw_fragment = /* glsl */ `
-varying vec2 from_centre;
-varying vec4 colour;
+export const draw_vertex = (splats_at_once: number) => /* glsl */ `${start}${corners}
+out vec4 colour;
+
+void main(void) {
+  uvec4 ellipse = find_corner(gl_InstanceID * ${splats_at_once} + int(corner.z));
+  vec3 parts = vec3(ellipse.w & 2047u, ellipse.w >> 11 & 2047u, ellipse.w >> 22);
+  colour = vec4(parts * 1.25 / vec3(2047.0, 2047.0, 1023.0), unpackHalf2x16(ellipse.z).y);
+}
+`;
+
+export const draw_fragment = /* glsl */ `${start}
+in vec2 from_centre;
+in vec4 colour;
+out vec4 result;
 
 void main(void) {
   float alpha = colour.a * exp(-dot(from_centre, from_centre));
   if (alpha < 1.0 / 255.0) discard;
   alpha = min(alpha, 0.99);
-  gl_FragColor = vec4(colour.rgb * alpha, alpha);
+  result = vec4(colour.rgb * alpha, alpha);
+}
+`;
+
+// Which splat one sees there: its number and 1. Faint ones are looked through.
+export const point_vertex = (splats_at_once: number) => /* glsl */ `${start}${corners}
+flat out uint splat;
+flat out float opacity;
+
+void main(void) {
+  int i = gl_InstanceID * ${splats_at_once} + int(corner.z);
+  opacity = unpackHalf2x16(find_corner(i).z).y;
+  splat = texelFetch(splat_order, ivec2(i % ${texture_width}, i / ${texture_width}), 0).r + 1u;
+}
+`;
+
+export const point_fragment = /* glsl */ `${start}
+in vec2 from_centre;
+flat in uint splat;
+flat in float opacity;
+out uint result;
+
+void main(void) {
+  if (opacity * exp(-dot(from_centre, from_centre)) < 0.3) discard;
+  result = splat;
 }
 `;

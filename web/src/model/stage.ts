@@ -1,9 +1,6 @@
 // A model on a canvas, and the eye that looks at it. It draws when something has changed, and never
 // otherwise.
-import {
-  AppBase, AppOptions, CameraComponentSystem, Color, Entity, FILLMODE_NONE, RESOLUTION_FIXED,
-  RenderComponentSystem, Vec3, createGraphicsDevice, type GraphicsDevice,
-} from 'playcanvas';
+import { Color, Vec3, createGraphicsDevice, type GraphicsDevice, type Mat4 } from 'playcanvas';
 import { all_bits, no_bits, type Bits } from './bits';
 import { Camera } from './camera';
 import { Drawing, type Eye } from './drawing';
@@ -22,45 +19,33 @@ export class Stage {
   readonly camera = new Camera();
   // After each frame: for what lies over the model.
   readonly on_frame = new Set<() => void>();
+  // The graphics card has forgotten the model: it has to be loaded again.
+  on_lost = () => {};
+  background = new Color().fromString('#191b1d');
   model: SplatLayout | null = null;
 
   private drawing: Drawing | null = null;
   private placed = unplaced;
-  private readonly app: AppBase;
-  private readonly eye_entity: Entity;
-  private readonly splats: Entity;
   private frame = 0;
   private last_frame = 0; // when it was drawn, as long as the view moves
+  private last_move = 0;
   private frame_times: number[] = [];
   private slow = false;
-  private moved = 0; // when the view moved last
+  private capturing = false;
   private readonly resizing = new ResizeObserver(() => this.draw());
 
   // Fails where the browser has no WebGL 2.
   static async open(canvas: HTMLCanvasElement): Promise<Stage> {
     const device = await createGraphicsDevice(canvas, {
-      deviceTypes: ['webgl2'], antialias: false, alpha: false, depth: true, stencil: false,
+      deviceTypes: ['webgl2'], antialias: false, alpha: false, depth: false, stencil: false,
       powerPreference: 'high-performance',
     });
     return new Stage(canvas, device);
   }
 
-  private constructor(readonly canvas: HTMLCanvasElement, readonly device: GraphicsDevice) {
-    const options = new AppOptions();
-    options.graphicsDevice = device;
-    options.componentSystems = [CameraComponentSystem, RenderComponentSystem];
-    this.app = new AppBase(canvas);
-    this.app.init(options);
-    this.app.setCanvasFillMode(FILLMODE_NONE);
-    this.app.setCanvasResolution(RESOLUTION_FIXED, canvas.width, canvas.height);
-    this.eye_entity = new Entity('eye', this.app);
-    this.splats = new Entity('splats', this.app);
-    const background = new Color().fromString('#191b1d');
-    this.eye_entity.addComponent('camera', { clearColor: background, toneMapping: 0, gammaCorrection: 0 });
-    this.app.root.addChild(this.eye_entity);
-    this.app.root.addChild(this.splats);
-    this.app.on('prerender', () => this.prepare());
+  private constructor(readonly canvas: HTMLCanvasElement, private readonly device: GraphicsDevice) {
     this.resizing.observe(canvas);
+    device.on('devicelost', () => this.on_lost());
   }
 
   // Reads a model in place of the one that is shown. `progress` gets the part that is there.
@@ -77,12 +62,12 @@ export class Stage {
     this.clear();
     this.drawing = new Drawing(this.device, packed!);
     this.drawing.on_order = () => this.draw();
-    this.splats.addComponent('render', { meshInstances: [this.drawing.mesh] });
     this.model = layout;
     this.kept = all_bits(layout.count);
     this.selected = no_bits(layout.count);
   }
 
+  // Of the file, in its coordinates: x, y, z of each splat.
   get centres() {
     return this.drawing!.centres;
   }
@@ -102,12 +87,44 @@ export class Stage {
     this.draw();
   }
 
+  // From the viewer's world to the picture's cube.
+  to_picture(): Mat4 {
+    return this.camera.projection_matrix(this.canvas.clientWidth / this.canvas.clientHeight).mul(this.camera.view_matrix());
+  }
+
+  // What is seen there, in the viewer's world. Pixels of the page, from the canvas's upper left corner.
+  async place_at(x: number, y: number): Promise<Vec3 | null> {
+    if (!this.drawing) return null;
+    const { clientWidth: width, clientHeight: height } = this.canvas;
+    const splat = await this.drawing.splat_at(this.eye(width / height), width, height, x, y);
+    if (splat === null) return null;
+    const centre = new Vec3([...this.centres.subarray(3 * splat, 3 * splat + 3)]);
+    return placing(this.placed).transformPoint(centre);
+  }
+
   draw() {
     this.frame ||= requestAnimationFrame((now) => this.next_frame(now));
   }
 
+  // What the camera sees, in this size and with all splats in their right order.
+  async capture(width: number, height: number): Promise<HTMLCanvasElement> {
+    const picture = Object.assign(document.createElement('canvas'), { width, height });
+    const eye = this.eye(width / height);
+    const { drawing } = this;
+    this.capturing = true;
+    try {
+      while (drawing && !drawing.sort(eye, 1)) await new Promise<void>((come) => (drawing.on_order = come));
+      this.show(eye, width, height);
+      picture.getContext('2d')!.drawImage(this.canvas, 0, 0);
+    } finally {
+      this.capturing = false;
+      if (drawing) drawing.on_order = () => this.draw();
+      this.draw();
+    }
+    return picture;
+  }
+
   clear() {
-    if (this.splats.render) this.splats.removeComponent('render');
     this.drawing?.destroy();
     this.drawing = null;
     this.model = null;
@@ -117,62 +134,58 @@ export class Stage {
     this.frame = -1;
     this.resizing.disconnect();
     this.clear();
-    this.app.destroy();
+    this.device.destroy();
   }
 
   private next_frame(now: number) {
     this.frame = 0;
+    if (this.capturing) return;
     const passed = this.last_frame ? now - this.last_frame : 0;
     const moves = this.camera.update(Math.min(passed || 16, 100) / 1000);
-    if (moves) this.moved = now;
+    if (moves) this.last_move = now;
     if (moves && passed) this.measure(passed);
     this.last_frame = moves ? now : 0;
 
-    const coarse = this.slow && now - this.moved < still_after;
+    const coarse = this.slow && now - this.last_move < still_after;
     const ratio = Math.min(window.devicePixelRatio, 2) / (coarse ? 2 : 1);
-    const [width, height] = [this.canvas.clientWidth, this.canvas.clientHeight].map((size) => Math.max(1, Math.round(size * ratio)));
-    if (width !== this.canvas.width || height !== this.canvas.height) this.device.setResolution(width!, height!);
-
-    const sorted = this.drawing?.sort(this.eye(), coarse ? 3 : 1) ?? true;
-    this.app.update(passed / 1000);
-    this.app.render();
+    const width = Math.max(1, Math.round(this.canvas.clientWidth * ratio));
+    const height = Math.max(1, Math.round(this.canvas.clientHeight * ratio));
+    const eye = this.eye(width / height);
+    this.drawing?.sort(eye, coarse ? 3 : 1);
+    this.show(eye, width, height);
     for (const then of this.on_frame) then();
-    if (moves || coarse || !sorted) this.draw();
+    if (moves || coarse) this.draw();
+  }
+
+  private show(eye: Eye, width: number, height: number) {
+    if (width !== this.canvas.width || height !== this.canvas.height) this.device.setResolution(width, height);
+    this.device.update();
+    this.device.frameStart();
+    this.drawing?.draw(eye, width, height, this.background);
+    this.device.frameEnd();
   }
 
   private measure(passed: number) {
     this.frame_times = [...this.frame_times.slice(-4), passed];
-    const middle = this.frame_times.toSorted((a, b) => a - b)[this.frame_times.length >> 1]!;
     if (this.frame_times.length < 3) return;
+    const middle = this.frame_times.toSorted((a, b) => a - b)[this.frame_times.length >> 1]!;
     // The coarse picture takes about a fifth of the time.
-    const slow = this.slow ? middle > slow_frame / 5 : middle > slow_frame;
+    const slow = middle > (this.slow ? slow_frame / 5 : slow_frame);
     if (slow !== this.slow) this.frame_times = [];
     this.slow = slow;
   }
 
-  private eye(): Eye {
-    const { camera, canvas } = this;
+  private eye(aspect: number): Eye {
+    const { camera } = this;
     const world = placing(this.placed);
     const to_view = camera.view_matrix().mul(world);
     // Without perspective everything is seen from the same direction.
-    const from = camera.side ? camera.rotation.transformVector(Vec3.BACK).mulScalar(1e5 * camera.distance).add(camera.target) : camera.position;
+    const far = camera.rotation.transformVector(Vec3.BACK).mulScalar(1e5 * camera.distance).add(camera.target);
     return {
       to_view,
-      projection: camera.projection_matrix(canvas.width / canvas.height),
-      position: world.invert().transformPoint(from),
+      projection: camera.projection_matrix(aspect),
+      position: world.invert().transformPoint(camera.side ? far : camera.position),
       perspective: !camera.side,
     };
-  }
-
-  private prepare() {
-    const { camera } = this.eye_entity;
-    const view = this.camera.view();
-    this.eye_entity.setPosition(this.camera.position);
-    this.eye_entity.setRotation(this.camera.rotation);
-    Object.assign(camera!, {
-      projection: view.projection, fov: view.fov, orthoHeight: view.orthoHeight,
-      nearClip: view.nearClip, farClip: view.farClip,
-    });
-    this.drawing?.prepare(this.eye(), this.canvas.width, this.canvas.height);
   }
 }

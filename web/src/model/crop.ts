@@ -1,0 +1,45 @@
+// The part of a model that is kept: what lies in a box or a sphere, or outside of it. Measured where the
+// viewer shows the placed model.
+import type { Bits } from './bits';
+import { no_bits } from './bits';
+import { exact_placing, type Placement, type Triple } from './place';
+
+export type Crop =
+  | { kind: 'sphere'; center: Triple; radius: number; inverted: boolean }
+  | { kind: 'box'; center: Triple; size: Triple; inverted: boolean }; // whole edges
+
+// Which splats are left after the crop and the deletions: splat for splat those of an export.
+export function kept_splats(centres: Float32Array, deleted: Bits, crop: Crop | null, placement: Placement): Bits {
+  if (!crop) return keep_all(centres.length / 3, deleted);
+  const place = exact_placing(placement);
+  const [x, y, z] = crop.center;
+  const [wide, high, deep] = crop.kind === 'box' ? crop.size.map((edge) => edge * 0.5) : [0, 0, 0];
+  const reach = crop.kind === 'sphere' ? crop.radius * crop.radius : 0;
+  const kept = no_bits(centres.length / 3);
+  const at = new Float64Array(3);
+  for (let i = 0; 3 * i < centres.length; ++i) {
+    if ((deleted[i >> 3]! >> (i & 7)) & 1) continue;
+    place(centres[3 * i]!, centres[3 * i + 1]!, centres[3 * i + 2]!, at);
+    const [dx, dy, dz] = [at[0]! - x, at[1]! - y, at[2]! - z];
+    const inside =
+      crop.kind === 'sphere'
+        ? dx * dx + dy * dy + dz * dz <= reach
+        : Math.abs(dx) <= wide! && Math.abs(dy) <= high! && Math.abs(dz) <= deep!;
+    if (inside !== crop.inverted) kept[i >> 3]! |= 1 << (i & 7);
+  }
+  return kept;
+}
+
+function keep_all(count: number, deleted: Bits): Bits {
+  const kept = deleted.map((byte) => ~byte);
+  if (count & 7) kept[kept.length - 1]! &= (1 << (count & 7)) - 1;
+  return kept;
+}
+
+// The other shape for the same place: as wide as the box at its narrowest, or the box around the sphere.
+export function change_shape(crop: Crop, kind: Crop['kind']): Crop {
+  if (crop.kind === kind) return crop;
+  const { center, inverted } = crop;
+  if (crop.kind === 'box') return { kind: 'sphere', center, radius: Math.max(...crop.size) / 2, inverted };
+  return { kind: 'box', center, size: [2 * crop.radius, 2 * crop.radius, 2 * crop.radius], inverted };
+}
