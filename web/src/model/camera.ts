@@ -1,6 +1,6 @@
 // How the model is looked at: from a distance, turned about a centre and about the model's own
 // vertical. Angles are degrees, places those of the viewer's world.
-import { InputFrame, Mat4, OrbitController, Pose, Quat, Vec2, Vec3 } from 'playcanvas';
+import { InputFrame, Mat4, OrbitController, Pose, Quat, Ray, Vec2, Vec3 } from 'playcanvas';
 
 export type Side = 'top' | 'front' | 'side';
 
@@ -92,7 +92,9 @@ export class Camera {
     const height = 2 * this.distance * Math.tan((this.fov / 2) * radians);
     this.input.deltas.move!.append([-right * height, down * height, 0]);
   }
-  zoom(factor: number) {
+  // Keeps what lies so far right of the picture's middle and below it in its place.
+  zoom(factor: number, right = 0, down = 0) {
+    this.pan(right * (factor - 1), down * (factor - 1));
     this.input.deltas.move!.append([0, 0, factor - 1]);
   }
 
@@ -109,6 +111,16 @@ export class Camera {
       before.angles.distance(this.pose.angles) > 0.01 ||
       Math.abs(before.distance - this.distance) > still
     );
+  }
+
+  // What lies behind a point of the picture: -1 to 1, right and up.
+  ray(right: number, up: number, aspect: number): Ray {
+    const { orthoHeight } = this.view();
+    const high = this.side ? orthoHeight : Math.tan((this.fov / 2) * radians);
+    const across = new Vec3(right * high * aspect, up * high, this.side ? 0 : -1);
+    this.rotation.transformVector(across, across);
+    if (!this.side) return new Ray(this.position.clone(), across.normalize());
+    return new Ray(across.add(this.position), this.rotation.transformVector(Vec3.FORWARD));
   }
 
   view_matrix() {

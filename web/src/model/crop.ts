@@ -43,3 +43,27 @@ export function change_shape(crop: Crop, kind: Crop['kind']): Crop {
   if (crop.kind === 'box') return { kind: 'sphere', center, radius: Math.max(...crop.size) / 2, inverted };
   return { kind: 'box', center, size: [2 * crop.radius, 2 * crop.radius, 2 * crop.radius], inverted };
 }
+
+const shortest = 1e-3;
+
+// One side is dragged outward by so much; the side across stays. A sphere grows from its middle.
+export function change_crop(crop: Crop, axis: number, sign: number, by: number): Crop {
+  if (crop.kind === 'sphere') return { ...crop, radius: Math.max(shortest, crop.radius + by) };
+  const edge = Math.max(shortest, crop.size[axis]! + by);
+  const center = crop.center.with(axis, crop.center[axis]! + (sign * (edge - crop.size[axis]!)) / 2) as Triple;
+  return { ...crop, center, size: crop.size.with(axis, edge) as Triple };
+}
+
+export function edges_of({ center, size }: Crop & { kind: 'box' }): Triple[][] {
+  const corner = (signs: number[]) => signs.map((sign, axis) => center[axis]! + (sign * size[axis]!) / 2) as Triple;
+  const edges: Triple[][] = [];
+  for (const axis of [0, 1, 2]) {
+    for (const [a, b] of [[-1, -1], [-1, 1], [1, -1], [1, 1]]) {
+      const [from, to] = [[a!, b!], [a!, b!]];
+      from.splice(axis, 0, -1);
+      to.splice(axis, 0, 1);
+      edges.push([corner(from), corner(to)]);
+    }
+  }
+  return edges;
+}

@@ -26,6 +26,7 @@ export class Drawing {
   readonly centres: Float32Array<ArrayBuffer>;
   // Called when splats have come into another order, and the picture has to be drawn again.
   on_order = () => {};
+  ordered: (() => void)[] = []; // called once, at the next order
 
   private readonly textures: Record<string, Texture> = {};
   private readonly ellipses: RenderTarget;
@@ -121,6 +122,7 @@ export class Drawing {
 
   destroy() {
     this.worker.terminate();
+    for (const then of this.ordered.splice(0)) then();
     this.find.destroy();
     this.quads.destroy();
     for (const target of [this.ellipses, this.point]) target.destroy();
@@ -154,6 +156,7 @@ export class Drawing {
     this.shown = { count, step };
     this.spare = order;
     this.on_order();
+    for (const then of this.ordered.splice(0)) then();
   }
   private write(name: string, data: Uint32Array | Uint8Array) {
     const texture = this.textures[name]!;

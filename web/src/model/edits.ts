@@ -1,15 +1,19 @@
 // What the user has changed in a model, and the way back. A state is never changed, only replaced; what
 // two of them share exists once.
-import { count_bits, no_bits, type Bits } from './bits';
+import { Vec3 } from 'playcanvas';
+import { all_bits, count_bits, either, no_bits, type Bits } from './bits';
 import { kept_splats, type Crop } from './crop';
-import { unplaced, type Placement } from './place';
+import { placing, unplaced, type Placement, type Triple } from './place';
 
 export interface EditState {
   readonly deleted: Bits;
   readonly crop: Crop | null;
   readonly placement: Placement;
   readonly selected: Bits;
+  readonly tidied: Tidiness | null; // how the deletions came about, as long as nothing else was deleted
 }
+
+export type Tidiness = 'light' | 'normal' | 'strong';
 
 // Old steps are forgotten when all together need more.
 const most_bytes = 128 << 20;
@@ -25,7 +29,7 @@ export class Edits {
 
   constructor(private readonly centres: Float32Array, saved: Partial<EditState> = {}) {
     const none = no_bits(centres.length / 3);
-    this.now = { deleted: none, crop: null, placement: unplaced, selected: none, ...saved };
+    this.now = { deleted: none, crop: null, placement: unplaced, selected: none, tidied: null, ...saved };
     this.kept = this.find_kept();
   }
 
@@ -44,7 +48,12 @@ export class Edits {
     if (!joined) this.past.push(this.now);
     this.future = [];
     while (this.past.length > 1 && this.past.length * 2 * this.kept.length > most_bytes) this.past.shift();
-    this.go({ ...this.now, ...part });
+    const stays_tidied = !('deleted' in part || 'crop' in part);
+    this.go({ ...this.now, tidied: stays_tidied ? this.now.tidied : null, ...part });
+  }
+  // Stands ready to be done again.
+  offer(state: EditState) {
+    this.future = [state];
   }
   undo() {
     if (!this.can_undo) return;
@@ -67,6 +76,25 @@ export class Edits {
     const { kept } = this;
     const others = deleted.map((byte, i) => byte | (kept[i]! & ~selected[i]!));
     this.change({ deleted: others, selected: no_bits(this.centres.length / 3) });
+  }
+
+  // The crop goes with the model. A box can't be turned: what it has cut off is deleted then.
+  place(placement: Placement, joined = false) {
+    const { crop, deleted } = this.now;
+    const before = this.now.placement;
+    if (!crop) return this.change({ placement }, joined);
+    if (crop.kind === 'box' && String(placement.rotation) !== String(before.rotation)) {
+      const cut_off = all_bits(this.centres.length / 3).map((byte, i) => byte & ~this.kept[i]!);
+      return this.change({ placement, crop: null, deleted: either(deleted, cut_off) }, joined);
+    }
+    const way = placing(placement).mul(placing(before).invert());
+    const { x, y, z } = way.transformPoint(new Vec3(crop.center));
+    const grown = placement.scale / before.scale;
+    const moved: Crop =
+      crop.kind === 'sphere'
+        ? { ...crop, center: [x, y, z], radius: crop.radius * grown }
+        : { ...crop, center: [x, y, z], size: crop.size.map((edge) => edge * grown) as Triple };
+    this.change({ placement, crop: moved }, joined);
   }
 
   private go(next: EditState) {

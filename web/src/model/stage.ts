@@ -31,7 +31,7 @@ export class Stage {
   private last_move = 0;
   private frame_times: number[] = [];
   private slow = false;
-  private capturing = false;
+  private waiting = 0; // for an order: until then nothing else is drawn
   private readonly resizing = new ResizeObserver(() => this.draw());
 
   // Fails where the browser has no WebGL 2.
@@ -96,7 +96,9 @@ export class Stage {
   async place_at(x: number, y: number): Promise<Vec3 | null> {
     if (!this.drawing) return null;
     const { clientWidth: width, clientHeight: height } = this.canvas;
-    const splat = await this.drawing.splat_at(this.eye(width / height), width, height, x, y);
+    const eye = this.eye(width / height);
+    await this.in_order(eye);
+    const splat = await this.drawing.splat_at(eye, width, height, x, y);
     if (splat === null) return null;
     const centre = new Vec3([...this.centres.subarray(3 * splat, 3 * splat + 3)]);
     return placing(this.placed).transformPoint(centre);
@@ -110,17 +112,10 @@ export class Stage {
   async capture(width: number, height: number): Promise<HTMLCanvasElement> {
     const picture = Object.assign(document.createElement('canvas'), { width, height });
     const eye = this.eye(width / height);
-    const { drawing } = this;
-    this.capturing = true;
-    try {
-      while (drawing && !drawing.sort(eye, 1)) await new Promise<void>((come) => (drawing.on_order = come));
-      this.show(eye, width, height);
-      picture.getContext('2d')!.drawImage(this.canvas, 0, 0);
-    } finally {
-      this.capturing = false;
-      if (drawing) drawing.on_order = () => this.draw();
-      this.draw();
-    }
+    await this.in_order(eye);
+    this.show(eye, width, height);
+    picture.getContext('2d')!.drawImage(this.canvas, 0, 0);
+    this.draw();
     return picture;
   }
 
@@ -139,7 +134,7 @@ export class Stage {
 
   private next_frame(now: number) {
     this.frame = 0;
-    if (this.capturing) return;
+    if (this.waiting) return;
     const passed = this.last_frame ? now - this.last_frame : 0;
     const moves = this.camera.update(Math.min(passed || 16, 100) / 1000);
     if (moves) this.last_move = now;
@@ -155,6 +150,16 @@ export class Stage {
     this.show(eye, width, height);
     for (const then of this.on_frame) then();
     if (moves || coarse) this.draw();
+  }
+
+  // Until all splats have the order in which this eye sees them.
+  private async in_order(eye: Eye) {
+    const { drawing } = this;
+    ++this.waiting;
+    while (drawing === this.drawing && drawing?.sort(eye, 1) === false)
+      await new Promise<void>((come) => drawing.ordered.push(come));
+    --this.waiting;
+    this.draw();
   }
 
   private show(eye: Eye, width: number, height: number) {

@@ -1,6 +1,8 @@
 // Written by hand until the program writes records.ts and commands.ts itself: the same names, to be
 // taken from there one after another. Nothing but types and one function a command belongs here.
-import { call } from './call';
+import type { Crop } from '../model/crop';
+import type { PhotoView } from '../model/start';
+import { call, call_raw } from './call';
 
 export type TaskStatus =
   | 'created' | 'starting' | 'running' | 'cancelling' | 'completed' | 'failed' | 'cancelled' | 'interrupted';
@@ -505,6 +507,65 @@ export const explain_failure = (args: {
   classification: string | null;
   language: 'zh-CN' | 'en';
 }) => call<Explanation>('explain_failure', args);
+
+export interface GaussianTransform {
+  position: [number, number, number];
+  rotation: [number, number, number];
+  scale: number;
+}
+
+export type CleanupStrength = 'light' | 'normal' | 'strong';
+
+export interface GaussianEditing {
+  crop: Crop | null;
+  revision: number;
+  sourceSplatCount: number;
+  deletedCount: number;
+  cleanup: CleanupStrength | null;
+}
+
+export interface GaussianPreview {
+  projectId: string;
+  modelPath: string;
+  assetPath: string | null;
+  format: 'ply';
+  fileSize: number;
+  splatCount: number;
+  transform: GaussianTransform | null;
+  editing: GaussianEditing | null;
+  editMaskAssetPath: string | null;
+  readToken: string | null;
+  referenceView: PhotoView | null;
+  referenceViewUnavailable: string | null;
+}
+
+export const prepare_gaussian_preview = (args: { projectId: string }) =>
+  call<GaussianPreview>('prepare_gaussian_preview', args);
+export const read_gaussian_preview_chunk = (args: { previewToken: string; offset: number; length: number }) =>
+  call_raw('read_gaussian_preview_chunk', headers(args));
+export const begin_gaussian_edit_save = (args: {
+  projectId: string;
+  editState: { crop: Crop | null; baseRevision: number };
+}) => call<{ editId: string; expectedMaskBytes: number }>('begin_gaussian_edit_save', args);
+export const commit_gaussian_edit_save = (args: { editId: string }, mask: BodyInit) =>
+  call_raw('commit_gaussian_edit_save', headers(args), mask).then(json<GaussianEditing>);
+export const reset_gaussian_edits = (args: { projectId: string }) =>
+  call<GaussianEditing>('reset_gaussian_edits', args);
+export const apply_gaussian_cleanup = (args: { projectId: string; strength: CleanupStrength | null }) =>
+  call<{ editing: GaussianEditing; mask: number[] }>('apply_gaussian_cleanup', args);
+export const save_gaussian_transform = (args: { projectId: string; transform: GaussianTransform }) =>
+  call<GaussianTransform>('save_gaussian_transform', args);
+
+// Arguments beside bytes: { previewToken } is the header x-kestrano-preview-token.
+function headers(args: object): Record<string, string> {
+  const given = Object.entries(args).filter(([, value]) => value != null);
+  const name = (key: string) => key.replace(/[A-Z]/g, '-$&').toLowerCase();
+  return Object.fromEntries(given.map(([key, value]) => [`x-kestrano-${name(key)}`, `${value}`]));
+}
+
+function json<Reply>(reply: ArrayBuffer): Reply {
+  return JSON.parse(new TextDecoder().decode(reply));
+}
 
 export interface Events {
   'task-update': TaskEventsPage;

@@ -3,6 +3,7 @@
 // program that is shipped.
 import { answer_with } from './call';
 import { answers } from './fake/answers';
+import { staged_file } from './fake/model';
 import { scenes } from './fake/scenes';
 
 export function start_fake(scene: string) {
@@ -18,5 +19,10 @@ export function start_fake(scene: string) {
       return Response.json(refusal, { status: 400 });
     }
   });
+  const other_files = globalThis.fetch;
+  globalThis.fetch = async (what, request) => {
+    const path = String(what);
+    return path.startsWith('/staged/') ? new Response(staged_file(path)) : other_files(what, request);
+  };
   scenes[scene]?.();
 }

@@ -1,23 +1,10 @@
 // Models have no pictures of their own: the window keeps the last view of each, for the list and for
 // the moments in which a model loads.
 import { SvelteMap } from 'svelte/reactivity';
+import { Memory } from './memory';
 
 const urls = new SvelteMap<string, string>();
-let database: Promise<IDBDatabase | null> | undefined;
-
-// Without a database pictures are kept until the window closes.
-function open() {
-  return (database ??= new Promise((resolve) => {
-    const request = indexedDB.open('pictures', 1);
-    request.onupgradeneeded = () => request.result.createObjectStore('of-models');
-    request.onsuccess = () => resolve(request.result);
-    request.onerror = () => resolve(null);
-  }));
-}
-
-async function store(mode: IDBTransactionMode) {
-  return (await open())?.transaction('of-models', mode).objectStore('of-models');
-}
+const kept = new Memory<Blob>('pictures');
 
 function remember(project: string, picture: Blob) {
   const before = urls.get(project);
@@ -26,13 +13,7 @@ function remember(project: string, picture: Blob) {
 }
 
 export async function read_pictures() {
-  const cursor = (await store('readonly'))?.openCursor();
-  if (!cursor) return;
-  cursor.onsuccess = () => {
-    if (!cursor.result) return;
-    remember(String(cursor.result.key), cursor.result.value as Blob);
-    cursor.result.continue();
-  };
+  for (const [project, picture] of await kept.all()) remember(project, picture);
 }
 
 export function picture_of(project: string) {
@@ -41,10 +22,10 @@ export function picture_of(project: string) {
 
 export async function keep_picture(project: string, picture: Blob) {
   remember(project, picture);
-  (await store('readwrite'))?.put(picture, project);
+  await kept.put(project, picture);
 }
 
 export async function forget_picture(project: string) {
   urls.delete(project);
-  (await store('readwrite'))?.delete(project);
+  await kept.forget(project);
 }

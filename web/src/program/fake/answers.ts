@@ -14,6 +14,7 @@ import type {
 } from '../by_hand';
 import { analyse, classify, estimate } from './captures';
 import { explain } from './explanations';
+import { model_answers } from './model';
 import { id, project, task, tell, world } from './world';
 
 type Answer = (args: never, headers: Headers) => unknown;
@@ -24,6 +25,7 @@ interface Request {
 }
 
 export const answers: Record<string, Answer> = {
+  ...model_answers,
   get_project_overview: () => ({
     projectsRoot: world.settings.projectsRoot,
     plannerEnabled: world.settings.plannerEnabled,

@@ -1,0 +1,194 @@
+// Lines, dots and rings over the model that can be dragged. They are drawn by the page, so that
+// pointing at one doesn't draw the model again.
+import { Quat, Vec3, type Ray } from 'playcanvas';
+import { change_crop, edges_of, type Crop } from './crop';
+import type { Placement, Triple } from './place';
+import type { Stage } from './stage';
+
+export interface Handle {
+  name: string; // for styles and for tests
+  at: Vec3[]; // one place is a dot, several are a line
+  // Gets what lies behind the pointer when it goes down, and answers what each later place does.
+  drag?: (from: Ray) => (to: Ray) => void;
+}
+
+// Called with what it has become; `joined` for all but the first moment of a movement.
+type Change<Thing> = (next: Thing, joined: boolean) => void;
+
+export class Handles {
+  private shown: { handle: Handle; element: SVGElement }[] = [];
+  private dragged: ((to: Ray) => void) | null = null;
+  private readonly follow = () => this.place();
+
+  // `svg` covers the stage's canvas.
+  constructor(private readonly svg: SVGSVGElement, private readonly stage: Stage) {
+    stage.on_frame.add(this.follow);
+  }
+  destroy() {
+    this.stage.on_frame.delete(this.follow);
+    this.svg.replaceChildren();
+  }
+
+  show(handles: Handle[]) {
+    // While one is dragged its element has to stay, or the pointer would let go of it.
+    const same = handles.length === this.shown.length && handles.every(({ name }, i) => name === this.shown[i]!.handle.name);
+    if (same) {
+      this.shown.forEach((each, i) => (each.handle = handles[i]!));
+    } else {
+      this.shown = handles.map((handle) => ({ handle, element: this.make(handle) }));
+      this.svg.replaceChildren(...this.shown.map(({ element }) => element));
+      this.shown.forEach((each) => this.listen(each));
+    }
+    this.place();
+  }
+
+  private make({ name, at, drag }: Handle) {
+    const element = document.createElementNS('http://www.w3.org/2000/svg', at.length > 1 ? 'polyline' : 'circle');
+    element.setAttribute('class', `${name} ${drag ? 'movable' : ''}`);
+    if (at.length === 1) element.setAttribute('r', '6');
+    return element;
+  }
+
+  private listen(shown: { handle: Handle; element: SVGElement }) {
+    const { element } = shown;
+    element.onpointerdown = (event) => {
+      if (!shown.handle.drag || event.button !== 0) return;
+      event.stopPropagation();
+      element.setPointerCapture(event.pointerId);
+      this.dragged = shown.handle.drag(this.ray(event));
+    };
+    element.onpointermove = (event) => this.dragged?.(this.ray(event));
+    element.onpointerup = element.onpointercancel = () => (this.dragged = null);
+  }
+
+  private ray({ clientX, clientY }: PointerEvent) {
+    const { left, top, width, height } = this.svg.getBoundingClientRect();
+    const [right, down] = [(clientX - left) / width, (clientY - top) / height];
+    return this.stage.camera.ray(2 * right - 1, 1 - 2 * down, width / height);
+  }
+
+  private place() {
+    const { clientWidth: width, clientHeight: height } = this.stage.canvas;
+    const m = this.stage.to_picture().data;
+    for (const { handle, element } of this.shown) {
+      const points: [number, number][] = [];
+      for (const { x, y, z } of handle.at) {
+        const w = m[3]! * x + m[7]! * y + m[11]! * z + m[15]!;
+        if (w <= 0) continue;
+        const right = (m[0]! * x + m[4]! * y + m[8]! * z + m[12]!) / w;
+        const up = (m[1]! * x + m[5]! * y + m[9]! * z + m[13]!) / w;
+        points.push([((right + 1) / 2) * width, ((1 - up) / 2) * height]);
+      }
+      element.style.display = points.length === handle.at.length ? '' : 'none';
+      if (handle.at.length > 1) element.setAttribute('points', points.join(' '));
+      else if (points[0]) {
+        element.setAttribute('cx', String(points[0][0]));
+        element.setAttribute('cy', String(points[0][1]));
+      }
+    }
+  }
+}
+
+const axes = [Vec3.RIGHT, Vec3.UP, Vec3.BACK];
+const axis_names = ['x', 'y', 'z'];
+
+// How far along a line the ray comes nearest to it.
+function along(ray: Ray, place: Vec3, direction: Vec3) {
+  const between = place.clone().sub(ray.origin);
+  const cosine = direction.dot(ray.direction);
+  const across = Math.max(1 - cosine * cosine, 1e-3);
+  return (cosine * between.dot(ray.direction) - between.dot(direction)) / across;
+}
+
+function on_plane(ray: Ray, place: Vec3, normal: Vec3) {
+  const slope = ray.direction.dot(normal);
+  const far = place.clone().sub(ray.origin).dot(normal) / (Math.abs(slope) < 0.02 ? 0.02 * Math.sign(slope || 1) : slope);
+  return ray.direction.clone().mulScalar(far).add(ray.origin);
+}
+
+function ring(middle: Vec3, normal: Vec3, radius: number): Vec3[] {
+  const side = new Vec3().cross(normal, Math.abs(normal.x) < 0.7 ? Vec3.RIGHT : Vec3.BACK).normalize();
+  return Array.from({ length: 65 }, (_, i) => {
+    const turn = new Quat().setFromAxisAngle(normal, (i * 360) / 64);
+    return turn.transformVector(side).mulScalar(radius).add(middle);
+  });
+}
+
+// Makes each step of a movement from its beginning, so that nothing adds up.
+function steps<Thing>(change: Change<Thing>) {
+  let joined = false;
+  return (next: Thing) => {
+    change(next, joined);
+    joined = true;
+  };
+}
+
+const triple = ({ x, y, z }: Vec3): Triple => [x, y, z];
+
+export function crop_handles(crop: Crop, stage: Stage, change: Change<Crop>): Handle[] {
+  const middle = new Vec3(crop.center);
+  const half = crop.kind === 'box' ? crop.size.map((edge) => edge / 2) : [crop.radius, crop.radius, crop.radius];
+  const lines =
+    crop.kind === 'box' ? edges_of(crop).map((edge) => edge.map((corner) => new Vec3(corner))) : axes.map((axis) => ring(middle, axis, crop.radius));
+  const sides = axes.flatMap((axis, i) =>
+    [-1, 1].map((sign): Handle => {
+      const outward = axis.clone().mulScalar(sign);
+      const at = outward.clone().mulScalar(half[i]!).add(middle);
+      return {
+        name: `side-${sign < 0 ? 'minus' : 'plus'}-${axis_names[i]}`,
+        at: [at],
+        drag: (from) => {
+          const [start, step] = [along(from, at, outward), steps(change)];
+          return (to) => step(change_crop(crop, i, sign, along(to, at, outward) - start));
+        },
+      };
+    }),
+  );
+  return [
+    ...lines.map((at): Handle => ({ name: 'edge', at })),
+    ...sides,
+    {
+      name: 'middle',
+      at: [middle],
+      drag: (from) => {
+        const normal = stage.camera.rotation.transformVector(Vec3.BACK);
+        const [start, step] = [on_plane(from, middle, normal), steps(change)];
+        return (to) => step({ ...crop, center: triple(on_plane(to, middle, normal).sub(start).add(middle)) });
+      },
+    },
+  ];
+}
+
+// `pivot` is the middle of the model: it turns about it, and grows from it.
+export function place_handles(placement: Placement, pivot: Vec3, size: number, change: Change<Placement>): Handle[] {
+  const position = new Vec3(placement.position);
+  const moved = (by: Vec3): Placement => ({ ...placement, position: triple(position.clone().add(by)) });
+
+  const arrows = axes.map((axis, i): Handle => ({
+    name: `move-${axis_names[i]}`,
+    at: [pivot, axis.clone().mulScalar(size * 0.62).add(pivot)],
+    drag: (from) => {
+      const [start, step] = [along(from, pivot, axis), steps(change)];
+      return (to) => step(moved(axis.clone().mulScalar(along(to, pivot, axis) - start)));
+    },
+  }));
+  const rings = axes.map((axis, i): Handle => ({
+    name: `turn-${axis_names[i]}`,
+    at: ring(pivot, axis, size * 0.5),
+    drag: (from) => {
+      const [start, step] = [on_plane(from, pivot, axis).sub(pivot), steps(change)];
+      return (to) => {
+        const now = on_plane(to, pivot, axis).sub(pivot);
+        const angle = Math.atan2(new Vec3().cross(start, now).dot(axis), start.dot(now));
+        step(turned(placement, pivot, new Quat().setFromAxisAngle(axis, (angle * 180) / Math.PI)));
+      };
+    },
+  }));
+  return [...rings, ...arrows];
+}
+
+function turned(placement: Placement, pivot: Vec3, by: Quat): Placement {
+  const rotation = by.clone().mul(new Quat().setFromEulerAngles(...placement.rotation));
+  const position = by.transformVector(new Vec3(placement.position).sub(pivot)).add(pivot);
+  return { ...placement, position: triple(position), rotation: triple(rotation.getEulerAngles()) };
+}

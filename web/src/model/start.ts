@@ -1,0 +1,45 @@
+// How a model is seen when it opens: from where its capture was taken, or, where nobody knows that, from
+// before it and a little above.
+import { Vec3 } from 'playcanvas';
+import type { Bits } from './bits';
+import type { View } from './camera';
+import { find_extent, find_up } from './extent';
+import { placing, type Triple } from './place';
+import type { Stage } from './stage';
+
+// The camera of one of the photos, in the coordinates of the model's file.
+export interface PhotoView {
+  position: Triple;
+  forward: Triple;
+  up: Triple;
+  fov: number;
+}
+
+export async function start_view(stage: Stage, kept: Bits, photo: PhotoView | null, last: View | null = null) {
+  const { camera, centres } = stage;
+  const world = placing(stage.placement);
+  if (photo) camera.stand(find_up(centres, kept, world, world.transformVector(new Vec3(photo.up))));
+  if (last) return camera.show(last);
+  if (!photo) return show_all(stage, kept, false);
+
+  const from = world.transformPoint(new Vec3(photo.position));
+  const forward = world.transformVector(new Vec3(photo.forward)).normalize();
+  const { middle, size } = find_extent(centres, kept, world);
+  camera.fov = Math.min(65, Math.max(35, photo.fov));
+  camera.look(from, from.clone().add(forward));
+  camera.update(0);
+  const subject = await stage.place_at(stage.canvas.clientWidth / 2, stage.canvas.clientHeight / 2);
+  const depth = subject ? subject.sub(from).dot(forward) : middle.sub(from).dot(forward);
+  camera.look(from, from.clone().add(forward.mulScalar(Math.max(depth, size / 50))));
+  camera.update(0);
+}
+
+export function show_all(stage: Stage, kept: Bits, smooth = true) {
+  const { camera, centres } = stage;
+  const { low, high, middle } = find_extent(centres, kept, placing(stage.placement));
+  const away = smooth ? camera.position.clone().sub(camera.target).normalize() : new Vec3(0.35, 0.35, 1).normalize();
+  const distance = (0.55 * low.distance(high)) / Math.tan((camera.fov / 2) * (Math.PI / 180));
+  camera.look(middle.clone().add(away.mulScalar(distance)), middle, smooth);
+  if (!smooth) camera.update(0);
+  stage.draw();
+}

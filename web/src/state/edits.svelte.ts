@@ -1,0 +1,107 @@
+// What the user does to a model saves itself a moment later, as a new revision. Undone things are saved
+// again the same way.
+import {
+  apply_gaussian_cleanup, begin_gaussian_edit_save, commit_gaussian_edit_save, save_gaussian_transform,
+  type CleanupStrength, type GaussianPreview,
+} from '../program/by_hand';
+import { failure_of, type Failure } from '../program/failures';
+import type { Bits } from '../model/bits';
+import type { Edits, EditState } from '../model/edits';
+import { Memory } from './memory';
+
+const moment = 600; // milliseconds without a further change
+const busy_export = '已有导出正在进行';
+
+type Saved = Pick<EditState, 'deleted' | 'crop' | 'placement'>;
+
+// Written at once and forgotten when it is saved: a window that closes in between loses nothing.
+const unsaved = new Memory<Saved & { revision: number }>('unsaved');
+
+export class SavedEdits {
+  is_saved = $state(true);
+  failure = $state.raw<Failure | null>(null);
+  revision: number;
+
+  private saved: Saved;
+  private timer = 0;
+  private work: Promise<void> = Promise.resolve();
+
+  constructor(private readonly project: string, private readonly edits: Edits, { editing }: GaussianPreview) {
+    this.revision = editing?.revision ?? 0;
+    this.saved = edits.now;
+  }
+
+  // Brings back what the window couldn't save when it closed.
+  async recover() {
+    const lost = await unsaved.get(this.project);
+    if (lost?.revision !== this.revision) return void unsaved.forget(this.project);
+    const { deleted, crop, placement } = lost;
+    this.edits.change({ deleted, crop, placement });
+  }
+
+  changed() {
+    const { deleted, crop, placement } = this.edits.now;
+    this.is_saved = this.is_same(this.edits.now);
+    clearTimeout(this.timer);
+    if (this.is_saved) return void unsaved.forget(this.project);
+    void unsaved.put(this.project, { deleted, crop, placement, revision: this.revision });
+    this.timer = window.setTimeout(() => void this.save(), moment);
+  }
+
+  // Resolves when all is saved, or when that has failed: see `failure`.
+  save(): Promise<void> {
+    clearTimeout(this.timer);
+    return this.then(async () => {
+      while (!this.is_same(this.edits.now)) await this.save_once(this.edits.now);
+      this.is_saved = true;
+      await unsaved.forget(this.project);
+    });
+  }
+
+  // Deletes what floats about, in place of the crop and all deletions. Without a strength all comes back.
+  tidy(strength: CleanupStrength | null): Promise<void> {
+    clearTimeout(this.timer);
+    return this.then(async () => {
+      const { editing, mask } = await apply_gaussian_cleanup({ projectId: this.project, strength });
+      const deleted: Bits = new Uint8Array(mask);
+      this.revision = editing.revision;
+      this.saved = { ...this.saved, deleted, crop: null };
+      this.edits.change({ deleted, crop: null, tidied: editing.cleanup, selected: new Uint8Array(deleted.length) });
+    });
+  }
+
+  // One after the other, in the order in which they were asked for.
+  private then(step: () => Promise<void>) {
+    this.work = this.work.then(async () => {
+      try {
+        this.failure = null;
+        await step();
+      } catch (refusal) {
+        const failure = failure_of(refusal);
+        // An export reads the model as it was. What has changed since waits for its end.
+        if (failure.message.includes(busy_export)) this.timer = window.setTimeout(() => void this.save(), 2000);
+        else this.failure = failure;
+      }
+    });
+    return this.work;
+  }
+
+  private is_same({ deleted, crop, placement }: Saved) {
+    const { saved } = this;
+    return deleted === saved.deleted && crop === saved.crop && placement === saved.placement;
+  }
+
+  private async save_once(now: Saved) {
+    const { deleted, crop, placement } = now;
+    if (deleted !== this.saved.deleted || crop !== this.saved.crop) {
+      const editState = { crop, baseRevision: this.revision };
+      const { editId } = await begin_gaussian_edit_save({ projectId: this.project, editState });
+      this.revision = (await commit_gaussian_edit_save({ editId }, deleted)).revision;
+      this.saved = { ...this.saved, deleted, crop };
+    }
+    if (placement !== this.saved.placement) {
+      await save_gaussian_transform({ projectId: this.project, transform: placement });
+      this.saved = { ...this.saved, placement };
+    }
+  }
+}

@@ -1,0 +1,162 @@
+// The model that is open: read from the program, shown on a canvas, changed by the tools.
+import { prepare_gaussian_preview, read_gaussian_preview_chunk, release_gaussian_preview, type GaussianPreview } from '../program/by_hand';
+import { failure_of, type Failure } from '../program/failures';
+import { count_bits, type Bits } from '../model/bits';
+import type { View } from '../model/camera';
+import { Edits, type EditState } from '../model/edits';
+import { pieces_of } from '../model/read';
+import { Stage } from '../model/stage';
+import { show_all, start_view } from '../model/start';
+import { steer } from '../model/steer';
+import { SavedEdits } from './edits.svelte';
+import { Memory } from './memory';
+import { keep_picture } from './pictures.svelte';
+
+export type Tool = 'look' | 'tidy' | 'select' | 'crop' | 'place';
+
+const chunk = 1_024_000; // the program gives no more at once
+const picture_size = { width: 400, height: 267 };
+
+// One model is open at a time, and the program has to be told of the last one's end first.
+let last_closed: Promise<void> = Promise.resolve();
+
+const last_views = new Memory<View>('views');
+
+export class OpenModel {
+  tool = $state<Tool>('look');
+  // Of reading it, 0 to 100; null before the first byte. Then there is a model, or a failure.
+  progress = $state<number | null>(null);
+  is_open = $state(false);
+  failure = $state.raw<Failure | null>(null);
+  cannot_draw = $state(false);
+
+  // What the screen shows of the edits.
+  now = $state.raw<EditState | null>(null);
+  kept_count = $state(0);
+  selected_count = $state(0);
+  can_undo = $state(false);
+  can_redo = $state(false);
+
+  stage!: Stage;
+  edits!: Edits;
+  saved = $state.raw<SavedEdits | null>(null);
+
+  private closed = false;
+  private stop_steering = () => {};
+
+  constructor(readonly project: string) {}
+
+  async open(canvas: HTMLCanvasElement) {
+    try {
+      this.stage = await Stage.open(canvas);
+    } catch {
+      this.cannot_draw = true;
+      return;
+    }
+    if (this.closed) return this.stage.destroy();
+    this.stage.on_lost = () => void this.load();
+    this.stop_steering = steer(this.stage, () => this.tool === 'select');
+    await last_closed;
+    if (!this.closed) await this.load();
+  }
+
+  // Also after another program has changed the model or its edits. What the user has done meanwhile can
+  // be done again then.
+  async load() {
+    const mine = this.is_open && !this.saved!.is_saved ? this.edits.now : null;
+    this.is_open = false;
+    this.failure = null;
+    this.progress = null;
+    try {
+      const preview = await prepare_gaussian_preview({ projectId: this.project });
+      await this.stage.load(bytes_of(preview), (part) => (this.progress = Math.round(part * 100)));
+      if (this.closed) return;
+      await this.begin(preview, mine);
+    } catch (refusal) {
+      if (!this.closed) this.failure = failure_of(refusal);
+    }
+  }
+
+  private async begin(preview: GaussianPreview, mine: EditState | null) {
+    const { stage, project } = this;
+    const { editing, transform, editMaskAssetPath: mask } = preview;
+    const saved: Partial<EditState> = {
+      ...(mask && { deleted: new Uint8Array(await (await staged(mask)).arrayBuffer()) }),
+      ...(transform && { placement: transform }),
+      crop: editing?.crop ?? null,
+      tidied: editing?.cleanup ?? null,
+    };
+    this.edits = new Edits(stage.centres, saved);
+    this.edits.on_change = (before) => this.show_edits(before);
+    this.saved = new SavedEdits(project, this.edits, preview);
+    this.show_edits(null);
+    await start_view(stage, this.edits.kept, preview.referenceView, (await last_views.get(project)) ?? null);
+    if (this.closed) return;
+    this.is_open = true;
+    if (mine) this.edits.offer(mine);
+    else await this.saved.recover();
+    this.show_edits(null);
+  }
+
+  private show_edits(before: EditState | null) {
+    const { stage, edits } = this;
+    const { now, kept } = edits;
+    if (now.placement !== before?.placement) stage.placement = now.placement;
+    if (now.selected !== before?.selected) {
+      stage.selected = now.selected;
+      this.selected_count = count_bits(now.selected);
+    }
+    if (kept !== this.shown_kept) {
+      stage.kept = this.shown_kept = kept;
+      this.kept_count = edits.kept_count;
+    }
+    this.now = now;
+    this.can_undo = edits.can_undo;
+    this.can_redo = edits.can_redo;
+    this.saved!.changed();
+  }
+  private shown_kept: Bits | null = null;
+
+  show_all() {
+    show_all(this.stage, this.edits.kept);
+  }
+
+  // The picture for the list, and the view for the next time.
+  async keep_view() {
+    if (!this.is_open) return;
+    await last_views.put(this.project, this.stage.camera.view());
+    const canvas = await this.stage.capture(picture_size.width, picture_size.height);
+    const picture = await new Promise<Blob | null>((made) => canvas.toBlob(made, 'image/jpeg', 0.85));
+    if (picture) await keep_picture(this.project, picture);
+  }
+
+  close() {
+    this.closed = true;
+    this.stop_steering();
+    last_closed = this.leave();
+  }
+  private async leave() {
+    if (this.is_open) {
+      await Promise.all([this.keep_view(), this.saved!.save()]);
+      await release_gaussian_preview({ projectId: this.project }).catch(() => null);
+    }
+    this.stage?.destroy();
+  }
+}
+
+// A file that the program has opened to the page.
+function staged(path: string) {
+  return fetch(`/staged${path.split('/').map(encodeURIComponent).join('/')}`);
+}
+
+async function* bytes_of({ assetPath, readToken, fileSize }: GaussianPreview): AsyncGenerator<Uint8Array> {
+  if (assetPath) return yield* pieces_of(await staged(assetPath));
+  // The next two are on their way while one is read.
+  const read = (offset: number) =>
+    offset < fileSize ? read_gaussian_preview_chunk({ previewToken: readToken!, offset, length: chunk }) : null;
+  const coming = [read(0), read(chunk)];
+  for (let offset = 0; offset < fileSize; offset += chunk) {
+    coming.push(read(offset + 2 * chunk));
+    yield new Uint8Array((await coming.shift())!);
+  }
+}
