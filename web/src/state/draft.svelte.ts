@@ -20,6 +20,7 @@ import {
 import { failure_of, type Failure } from '../program/failures';
 import { has_extension } from '../program/shell';
 import { file_name, read_library } from './library.svelte';
+import { machine, selection_of, usual_card } from './machine.svelte';
 import { is_answered, questions_about, type Answers } from './questions';
 
 export const qualities: Quality[] = ['fast', 'balanced', 'high'];
@@ -86,7 +87,10 @@ export class Draft {
     if (source_id) void this.look_at_source();
   }
 
-  readonly usable = $derived(this.captures.filter((capture) => capture.found));
+  // None of these is a $derived: those end with the screen that was open when the draft was made.
+  get usable() {
+    return this.captures.filter((capture) => capture.found);
+  }
   get is_looking() {
     return this.captures.some((capture) => !capture.found && !capture.failure);
   }
@@ -211,12 +215,14 @@ export class Draft {
     this.starting = true;
     this.failure = null;
     const items = this.usable.map((capture) => capture.as_input());
+    const usual = machine.gpu && usual_card(machine.gpu);
+    const card = this.card ?? (usual && selection_of(usual));
     try {
       const { task_id } = await start_gui_inputs({
         inputs: { mode: 'materials', items },
         ...this.#choices(this.quality),
         ...(this.folder && { projectsRoot: this.folder }),
-        ...(this.card && { gpuSelection: this.card }),
+        ...(card && { gpuSelection: card }),
         ...(this.source && {
           sourceProjectId: this.source.projectId,
           reshootOptions: {

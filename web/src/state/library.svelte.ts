@@ -50,7 +50,7 @@ export function file_name(path: string) {
   return path.replace(/\/+$/, '').split('/').at(-1) ?? path;
 }
 
-const project_status: Record<TaskStatus, ProjectSummaryStatus> = {
+export const project_status: Record<TaskStatus, ProjectSummaryStatus> = {
   created: 'interrupted',
   starting: 'running',
   running: 'running',

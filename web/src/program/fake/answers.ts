@@ -12,6 +12,7 @@ import type {
   TaskRecord,
   TaskStartReply,
 } from '../by_hand';
+import { project_status } from '../../state/library.svelte';
 import { analyse, classify, estimate } from './captures';
 import { explain } from './explanations';
 import { model_answers } from './model';
@@ -29,7 +30,7 @@ export const answers: Record<string, Answer> = {
   get_project_overview: () => ({
     projectsRoot: world.settings.projectsRoot,
     plannerEnabled: world.settings.plannerEnabled,
-    projects: world.projects,
+    projects: world.projects.map(with_status),
   }),
   get_shared_tasks: () => world.tasks,
   get_app_runtime_status: (): AppRuntimeStatus => ({
@@ -59,8 +60,8 @@ export const answers: Record<string, Answer> = {
     const source = inputs.items[0]!.source;
     const name = ('path' in source ? source.path : source.paths[0]!).split('/').at(-1)!.replace(/\.\w+$/, '');
     const made: ProjectSummary = project(0, name, {
-      id: id(500),
-      workspaceTaskId: id(1500),
+      id: id(600),
+      workspaceTaskId: id(1600),
       status: 'running',
       quality,
       finalPly: null,
@@ -163,6 +164,12 @@ export const answers: Record<string, Answer> = {
   explain_failure: explain,
 };
 
+// A project is as its newest task.
+function with_status(summary: ProjectSummary): ProjectSummary {
+  const newest = world.tasks.find((each) => each.project_id === summary.id);
+  return newest ? { ...summary, status: project_status[newest.status] } : summary;
+}
+
 function find_task(taskId: string) {
   const found = world.tasks.find((each) => each.task_id === taskId);
   if (!found) throw { code: 'TASK_NOT_FOUND', message: '任务不存在', task_id: null, run_id: null };
@@ -171,8 +178,6 @@ function find_task(taskId: string) {
 
 function run(task: TaskRecord): TaskStartReply {
   tell(Object.assign(task, { status: 'running', error: null, stage: 'trainingSplats' }));
-  const of = world.projects.find((each) => each.id === task.project_id);
-  if (of) of.status = 'running';
   return { accepted: true, task_id: task.task_id, run_id: task.run_id, status: 'starting', revision: task.revision };
 }
 

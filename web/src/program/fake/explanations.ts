@@ -1,4 +1,5 @@
 // The program explains failures; this knows a few of its answers.
+import { translated } from '../../text/text';
 import type { Explanation, FailureAction } from '../by_hand';
 
 interface Words {
@@ -58,8 +59,12 @@ export function explain(asked: {
   language: 'zh-CN' | 'en';
 }): Explanation {
   const { code, message } = asked;
-  const found = known[asked.classification ?? ''] ?? Object.entries(known).find(([key]) => key === code || message.includes(key))?.[1];
-  const [sentence, nextStep] = found?.[asked.language === 'en' ? 'en' : 'zh'] ?? [message.replace('外部进程执行失败：', ''), ''];
+  const language = asked.language === 'en' ? 'en' : 'zh';
+  const found =
+    known[asked.classification ?? ''] ??
+    Object.entries(known).find(([key]) => key === code || message.includes(key))?.[1];
+  const plain = translated(language, message.replace('外部进程执行失败：', ''));
+  const [sentence, nextStep] = found?.[language] ?? [plain, ''];
   const file = message.includes('No space') ? '/home/ann/Documents/Torvane' : null;
   return { code, sentence, nextStep, actions: found?.actions ?? [], file, details: message };
 }

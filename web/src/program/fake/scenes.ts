@@ -1,5 +1,7 @@
 // Situations to look at, by the name in the address: /?fake=running.
 import type { PipelineEvent, PipelineStage, TaskError, TaskRecord } from '../by_hand';
+import { show } from '../../state/view.svelte';
+import { answers } from './answers';
 import { card, engine, project, task, world } from './world';
 
 const unfinished = { finalPly: null, splatCount: null, fileSize: null, completedAt: null };
@@ -33,7 +35,7 @@ const events = [
 ];
 
 function walk(status: 'running' | 'failed' | 'interrupted', more: Partial<TaskRecord>) {
-  const made = project(0, 'Courtyard walk', { ...unfinished, status });
+  const made = project(500, 'Courtyard walk', { ...unfinished, status, createdAt: new Date().toISOString() });
   world.projects.unshift(made);
   world.tasks.unshift(task(made, { status, recent_events: events, ...more }));
 }
@@ -106,6 +108,15 @@ export const scenes: Record<string, () => void> = {
     const names = ['courtyard-walk.mp4', 'broken.mp4', 'mixed-sizes', 'notes.txt', 'few-photos', 'insta.mp4'];
     world.chosen = names.map((name) => `/home/ann/${name}`);
   },
+  changed_files() {
+    const start = answers.start_gui_inputs!;
+    answers.start_gui_inputs = () => {
+      answers.start_gui_inputs = start;
+      throw { code: 'INPUT_CHANGED', message: 'INPUT_CHANGED: 素材文件已发生变化，请重新分析后再生成', task_id: null, run_id: null };
+    };
+  },
+  adding: () => show({ screen: 'new', addTo: world.projects[0]!.id }),
+  read_only_folder: () => void (world.chosen = ['/media/read-only']),
   update() {
     world.update = {
       ...world.update,

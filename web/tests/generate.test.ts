@@ -1,0 +1,118 @@
+// From a drop to a model, as people do it.
+import { expect, test } from 'vitest';
+import { drop, sent, update_task, use_browser, with_window } from './window';
+
+use_browser();
+
+test('a dropped video tells what it is and how long it takes, and becomes a running generation', () =>
+  with_window({}, async (page) => {
+    await page.getByRole('button', { name: 'Settings' }).click();
+    await drop(page, 'courtyard-walk.mp4');
+    await page.getByText('2 min 14 s · 3840 × 2160 · 402 pictures will be used').waitFor();
+    await page.getByText('about 35 min').waitFor();
+    await page.getByText('Fast', { exact: true }).click();
+    await page.getByText('268 pictures will be used').waitFor();
+    await page.getByRole('button', { name: 'Generate' }).click();
+    await page.getByRole('button', { name: 'Stop' }).waitFor();
+    await page.getByRole('heading', { name: 'courtyard-walk' }).waitFor();
+
+    const request = await sent(page, 'start_gui_inputs');
+    expect(request).toMatchObject({
+      quality: 'fast',
+      generationPolicy: { version: 7, autoRetryEnabled: true },
+      gpuSelection: { localDeviceId: 'geforce-4070' },
+      inputs: { items: [{ source: { kind: 'video' }, identity: 'identity of courtyard-walk.mp4' }] },
+    });
+    // What was dropped is used up.
+    await page.keyboard.press('Control+n');
+    await page.getByText('Drop a video or photos here').waitFor();
+  }));
+
+test('questions are asked on the card that they are about, and generating waits for the answers', () =>
+  with_window({}, async (page) => {
+    await drop(page, 'detail-photos', 'few-photos', 'insta.mp4');
+    const generate = page.getByRole('button', { name: 'Generate' });
+    await page.getByText('Please answer the questions above first.').waitFor();
+    await generate.click();
+    expect(await sent(page, 'start_gui_inputs')).toBeUndefined();
+    expect(await page.evaluate(() => document.activeElement?.textContent?.trim())).toBe('Ordered');
+
+    await page.getByRole('region', { name: 'detail-photos' }).getByRole('radio', { name: 'Unordered' }).click();
+    await page.getByRole('region', { name: 'few-photos' }).getByRole('checkbox').check();
+    await page.getByRole('region', { name: 'insta.mp4' }).getByRole('radio', { name: 'Panorama video' }).click();
+    await page.getByText('You can stop at any time').waitFor();
+    await generate.click();
+    await page.getByRole('button', { name: 'Stop' }).waitFor();
+    expect((await sent(page, 'start_gui_inputs')).inputs.items).toMatchObject([
+      { imageMatchingStrategy: 'exhaustive', confirmedImageOrder: true },
+      { confirmedSmallImages: true },
+      { projection: 'equirectangular' },
+    ]);
+  }));
+
+test('a capture that fails says why on its own card, and the others can be used', () =>
+  with_window({}, async (page) => {
+    await drop(page, 'broken.mp4', 'courtyard-walk.mp4');
+    await page.getByRole('region', { name: 'broken.mp4' }).getByRole('alert').getByText("can't be read").waitFor();
+    await page.getByRole('button', { name: 'Generate' }).click();
+    await page.getByRole('button', { name: 'Stop' }).waitFor();
+    expect((await sent(page, 'start_gui_inputs')).inputs.items).toHaveLength(1);
+  }));
+
+test('files that have changed are looked at again', () =>
+  with_window({ scene: 'changed_files' }, async (page) => {
+    await drop(page, 'courtyard-walk.mp4');
+    await page.getByRole('button', { name: 'Generate' }).click();
+    await page.getByText('The files have changed.').waitFor();
+    await page.getByRole('button', { name: 'Look again' }).click();
+    await page.getByRole('button', { name: 'Generate' }).click();
+    await page.getByRole('button', { name: 'Stop' }).waitFor();
+  }));
+
+test('captures are added to a finished model with its own two questions', () =>
+  with_window({ scene: 'adding' }, async (page) => {
+    await page.getByRole('heading', { name: 'Add captures to Garden pavilion' }).waitFor();
+    await drop(page, 'courtyard-walk.mp4');
+    await page.getByRole('radio', { name: 'Same' }).click();
+    await page.getByRole('radio', { name: 'Preserve the original result' }).check();
+    await page.getByRole('button', { name: 'Generate' }).click();
+    await page.getByRole('button', { name: 'Stop' }).waitFor();
+    expect(await sent(page, 'start_gui_inputs')).toMatchObject({
+      sourceProjectId: '00000000-0000-4000-8000-000000000000',
+      reshootOptions: {
+        condition: 'good',
+        sourceIdentity: 'identity of the project',
+        inputIdentity: '["identity of courtyard-walk.mp4"]',
+      },
+      inputs: { items: [{ cameraRelation: 'same', confirmedSmallImages: true }] },
+    });
+  }));
+
+test('a generation is followed, stopped and continued, and the model opens when it is done', () =>
+  with_window({ scene: 'running' }, async (page) => {
+    await page.getByRole('option', { name: 'Courtyard walk' }).click();
+    await page.getByText('step 6,400 of 15,000').waitFor();
+    const bar = page.locator('main').getByRole('progressbar');
+    await update_task(page, { current: 9000, progress: 80 });
+    await page.getByText('step 9,000 of 15,000').waitFor();
+    await update_task(page, { current: 9100, progress: 60 });
+    await page.getByText('step 9,100 of 15,000').waitFor();
+    expect(await bar.getAttribute('aria-valuenow')).toBe('80');
+
+    await page.getByRole('button', { name: 'Stop' }).click();
+    await page.locator('main').getByText('Stopping').waitFor();
+    await update_task(page, { status: 'cancelled' });
+    await page.getByText('Camera positions are kept. About 20 min are left.').waitFor();
+    await page.getByRole('button', { name: 'Continue' }).click();
+    await page.getByRole('button', { name: 'Stop' }).waitFor();
+  }));
+
+test('a report is shown before it is sent', () =>
+  with_window({ scene: 'out_of_memory' }, async (page) => {
+    await page.getByRole('option', { name: 'Courtyard walk' }).click();
+    await page.getByRole('button', { name: 'Send report…' }).click();
+    await page.getByText('brush_out_of_memory').waitFor();
+    expect(await sent(page, 'send_error_report')).toBeUndefined();
+    await page.getByRole('button', { name: 'Send', exact: true }).click();
+    await page.getByText('the report was sent').waitFor();
+  }));

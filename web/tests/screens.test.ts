@@ -1,0 +1,73 @@
+// Every screen in every state: in both languages, light and dark, in the smallest and a large window.
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { change_window, drop, take_picture, use_browser, with_window } from './window';
+
+use_browser();
+
+const open = (name: string) => (page: Page) => page.getByRole('option', { name }).click();
+const footer = (at: number) => (page: Page) => page.locator('aside footer button').nth(at).click();
+const captures = async (page: Page) => {
+  await drop(page, 'courtyard-walk.mp4', 'detail-photos');
+  await page.locator('.tiers').waitFor();
+};
+
+const screens: [string, string, ((page: Page) => Promise<unknown>)?][] = [
+  ['new-empty', 'empty'],
+  ['new', '', captures],
+  ['new-no-card', 'no_card', captures],
+  ['new-two-cards', 'two_cards', captures],
+  ['new-no-engine', 'no_engine', captures],
+  ['new-while-another-runs', 'running', captures],
+  ['new-bad-captures', '', async (page) => {
+    await drop(page, 'broken.mp4', 'mixed-sizes', 'notes.txt', 'few-photos', 'insta.mp4', 'gone.mp4');
+    await page.locator('.tiers').waitFor();
+  }],
+  ['new-long-names', 'long_names', (page) => drop(page, `${'courtyard-'.repeat(19)}walk.mp4`)],
+  ['starting', 'starting', open('Courtyard walk')],
+  ['running', 'running', open('Courtyard walk')],
+  ['running-long-names', 'long_names', open('WWW')],
+  ['stopping', 'stopping', open('Courtyard walk')],
+  ['not-begun', 'not_begun', open('Courtyard walk')],
+  ['stopped', '', open('Harbour')],
+  ['out-of-memory', 'out_of_memory', open('Courtyard walk')],
+  ['too-few-fit', 'too_few_fit', open('Courtyard walk')],
+  ['disk-full', 'disk_full', open('Courtyard walk')],
+  ['settings', 'two_cards', footer(1)],
+  ['settings-engine-missing', 'no_engine', footer(1)],
+  ['settings-update', 'update', footer(1)],
+];
+
+const windows = [
+  { language: 'en', theme: 'light', size: 'usual' },
+  { language: 'zh', theme: 'dark', size: 'usual' },
+  { language: 'en', theme: 'dark', size: 'least' },
+  { language: 'zh', theme: 'light', size: 'large' },
+] as const;
+
+// What doesn't fit where it stands, unless it is cut with dots or scrolls.
+function misfits() {
+  const is_cut = (element: Element) => {
+    const { overflowX, textOverflow } = getComputedStyle(element);
+    return textOverflow === 'ellipsis' || overflowX === 'auto' || overflowX === 'scroll';
+  };
+  return [...document.querySelectorAll('body, body *:not(svg *, option)')]
+    .filter((element) => element.scrollWidth > element.clientWidth + 1 && element.clientWidth > 0 && !is_cut(element))
+    .map((element) => `${element.tagName}.${element.className}: ${element.textContent!.trim().slice(0, 40)}`);
+}
+
+test.each(screens)('%s', (name, scene, act) =>
+  with_window({ scene }, async (page) => {
+    await act?.(page);
+    for (const { language, theme, size } of windows) {
+      await change_window(page, language, theme, size);
+      const shown = [name, language, theme, size].join('-');
+      await take_picture(page, shown);
+      expect([shown, await page.evaluate(misfits)]).toEqual([shown, []]);
+      const text = await page.locator('body').innerText();
+      const chinese = text.replace('中文', '').match(/.*\p{Script=Han}.*/gu) ?? [];
+      if (language === 'en') expect([shown, chinese]).toEqual([shown, []]);
+      else expect(chinese.length).toBeGreaterThan(3);
+    }
+  }),
+);

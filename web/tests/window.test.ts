@@ -1,0 +1,85 @@
+// The list, the keyboard, and what the window remembers.
+import { expect, test } from 'vitest';
+import { sent, update_task, use_browser, with_window } from './window';
+
+use_browser();
+
+test('everything can be done by keyboard', () =>
+  with_window({}, async (page) => {
+    const focused = () => page.evaluate(() => document.activeElement?.textContent?.trim() ?? '');
+    const tab_to = async (name: string) => {
+      for (let steps = 0; !(await focused()).startsWith(name); ++steps) {
+        expect(steps).toBeLessThan(40);
+        await page.keyboard.press('Tab');
+      }
+    };
+    await page.keyboard.press('Control+o');
+    await page.getByText('214 photos').waitFor();
+    await tab_to('Ordered');
+    await page.keyboard.press('ArrowRight');
+    await page.getByText('You can stop at any time').waitFor();
+    await tab_to('Generate');
+    await page.keyboard.press('Enter');
+    await tab_to('Stop');
+    expect((await sent(page, 'start_gui_inputs')).inputs.items[1].imageMatchingStrategy).toBe('exhaustive');
+  }));
+
+test('the list is searched and walked through by keyboard, and a model goes to the trash', () =>
+  with_window({}, async (page) => {
+    const rows = page.getByRole('option');
+    await page.keyboard.press('Control+f');
+    await page.keyboard.type('BLUE');
+    await expect.poll(() => rows.count()).toBe(1);
+    await page.keyboard.press('Escape');
+    await expect.poll(() => rows.count()).toBe(5);
+
+    await rows.first().focus();
+    await page.keyboard.press('ArrowDown');
+    await page.keyboard.press('Delete');
+    await page.getByText('Delete Blue vase?').waitFor();
+    await page.keyboard.press('Escape');
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
+    expect(await sent(page, 'delete_project')).toBeUndefined();
+    await rows.nth(1).press('Delete');
+    await page.getByRole('button', { name: 'Delete', exact: true }).click();
+    await expect.poll(() => rows.count()).toBe(4);
+
+    await page.keyboard.press('F9');
+    await page.getByRole('listbox').waitFor({ state: 'detached' });
+    await page.keyboard.press('F9');
+    await page.getByRole('listbox').waitFor();
+  }));
+
+test('what somebody else starts appears in the list', () =>
+  with_window({}, async (page) => {
+    await page.evaluate(() => {
+      const { world, tell } = (globalThis as any).stand_in;
+      const started = { ...world.tasks[0], task_id: 'other', project_id: null, input_path: '/a/agent.mp4' };
+      world.tasks.unshift(tell({ ...started, status: 'running', stage: 'created' }));
+    });
+    await page.getByRole('option', { name: 'agent.mp4' }).click();
+    await page.getByRole('button', { name: 'Stop' }).waitFor();
+    await update_task(page, { stage: 'matching' });
+    await page.getByRole('option', { name: 'agent.mp4' }).getByText('Matching pictures').waitFor();
+  }));
+
+test('language and appearance hold at once and stay', () =>
+  with_window({}, async (page) => {
+    const theme = () => page.evaluate(() => document.documentElement.dataset.theme);
+    await page.getByRole('button', { name: 'Settings' }).click();
+    await page.getByRole('radio', { name: 'Dark' }).click();
+    await expect.poll(theme).toBe('dark');
+    await page.getByRole('radio', { name: '中文' }).click();
+    await page.getByRole('heading', { name: '设置' }).waitFor();
+    await page.reload();
+    await page.getByRole('button', { name: '新建模型' }).waitFor();
+    expect(await theme()).toBe('dark');
+  }));
+
+test('a refused setting says why where it stands, and what really holds is shown', () =>
+  with_window({ scene: 'read_only_folder' }, async (page) => {
+    await page.getByRole('button', { name: 'Settings' }).click();
+    await page.getByRole('button', { name: 'Change…' }).click();
+    await page.getByRole('alert').waitFor();
+    await page.getByText('/home/ann/Documents/Torvane').first().waitFor();
+  }));

@@ -1,0 +1,96 @@
+// The pages in Debian's Chromium, with the stand-in in the program's place. No server is needed: every
+// request is answered from the folder that `npm run test:pages` has built.
+import { mkdirSync, readFileSync } from 'node:fs';
+import { chromium, type Browser, type Page } from 'playwright-core';
+import { afterAll, beforeAll, expect } from 'vitest';
+import type { PipelineEvent, TaskRecord } from '../src/program/by_hand';
+
+const built = new URL('../../build/pages-under-test/', import.meta.url).pathname;
+const types: Record<string, string> = { html: 'text/html', js: 'text/javascript', css: 'text/css', jpg: 'image/jpeg' };
+// As the program gives it to its pages.
+const policy =
+  "default-src 'self'; script-src 'self' 'wasm-unsafe-eval'; img-src 'self' blob: data:; " +
+  "style-src 'self' 'unsafe-inline'; font-src 'self' data:; worker-src 'self' blob:";
+
+const sizes = { least: [1100, 680], usual: [1500, 850], large: [2560, 1440] } as const;
+
+let browser: Browser;
+let page: Page;
+let complaints: string[] = [];
+
+// One window for all tests of a file: a new one takes longer than most of them.
+export function use_browser() {
+  beforeAll(async () => {
+    browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox', '--disable-gpu'] });
+    const context = await browser.newContext({ locale: 'en-GB' });
+    context.setDefaultTimeout(60_000);
+    await context.route('**', (route) => {
+      const name = new URL(route.request().url()).pathname.slice(1) || 'index.html';
+      const contentType = types[name.split('.').at(-1)!] ?? 'application/octet-stream';
+      const headers = { 'Content-Security-Policy': policy };
+      return route.fulfill({ body: readFileSync(built + name), contentType, headers });
+    });
+    page = await context.newPage();
+    page.on('console', (message) => {
+      if (['error', 'warning'].includes(message.type())) complaints.push(message.text());
+    });
+    page.on('pageerror', (error) => complaints.push(String(error)));
+  });
+  afterAll(() => browser?.close());
+}
+
+// The program as it starts for the first time. Whatever the page complains about fails the test.
+export async function with_window({ scene = '' }: { scene?: string }, use: (page: Page) => Promise<void>) {
+  await set_window('light', 'usual');
+  complaints = [];
+  await page.goto(`https://pages.test/?fake=${scene}`);
+  try {
+    await page.getByRole('listbox').waitFor();
+    await use(page);
+    expect(complaints).toEqual([]);
+  } finally {
+    await page.evaluate(() => localStorage.clear());
+  }
+}
+
+async function set_window(colorScheme: 'light' | 'dark', size: keyof typeof sizes) {
+  const [width, height] = sizes[size];
+  await page.setViewportSize({ width, height });
+  await page.emulateMedia({ colorScheme, reducedMotion: 'reduce' });
+}
+
+// As if the user had changed the settings and pulled at the window's corner.
+export async function change_window(page: Page, language: 'zh' | 'en', theme: 'light' | 'dark', size: keyof typeof sizes) {
+  await set_window(theme, size);
+  await page.evaluate((language) => ((globalThis as any).stand_in.preferences.language = language), language);
+  await page.waitForFunction((lang) => document.documentElement.lang.startsWith(lang), language);
+  // Failures are asked for anew.
+  await page.evaluate(() => new Promise((done) => setTimeout(done, 50)));
+}
+
+// What the user would drop on the window.
+export function drop(page: Page, ...names: string[]) {
+  const paths = names.map((name) => `/home/ann/${name}`);
+  return page.evaluate((paths) => dispatchEvent(new CustomEvent('files-dropped', { detail: { paths } })), paths);
+}
+
+// The arguments of the latest call of a command.
+export function sent(page: Page, command: string): Promise<any> {
+  return page.evaluate((name) => (globalThis as any).stand_in.calls.findLast((call: any) => call.name === name)?.args, command);
+}
+
+// The first task of the stand-in changes, and the pages hear of it.
+export function update_task(page: Page, change: Partial<TaskRecord> & { recent_events?: PipelineEvent[] }) {
+  return page.evaluate((change) => {
+    const { world, tell } = (globalThis as any).stand_in;
+    tell(Object.assign(world.tasks[0], change));
+  }, change);
+}
+
+// With PICTURES=folder the tests leave a picture of each screen there.
+export async function take_picture(page: Page, name: string) {
+  const folder = process.env.PICTURES;
+  if (!folder) return;
+  mkdirSync(folder, { recursive: true });
+  await page.screenshot({ path: `${folder}/${name}.png` });
+}
