@@ -73,7 +73,10 @@ export async function inspect(source: Source): Promise<Facts> {
 // Nothing is written for a model that the program refuses by its facts.
 export async function decode(source: Source, write: Write, tell: Tell): Promise<Facts> {
   const { name: filename, format: inputFormat } = source;
-  const [model] = await readFile({ filename, inputFormat, fileSystem: files_of(source) });
+  const [model] = await readFile({ filename, inputFormat, fileSystem: files_of(source) }).catch((failure: Error) => {
+    const is_text = failure.message.includes("'ascii'");
+    throw new Error(is_text ? '这是文本格式的 PLY。请将它另存为二进制格式。' : '文件已损坏，或不是支持的格式。', { cause: failure });
+  });
   const found = facts(model!.meta);
   if (['position', 'geometric', 'color'].some((layer) => !model!.meta.availableLayers.has(layer as never)))
     throw new Error('文件中没有高斯模型。');

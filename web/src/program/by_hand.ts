@@ -2,6 +2,7 @@
 // taken from there one after another. Nothing but types and one function a command belongs here.
 import type { Crop } from '../model/crop';
 import type { PhotoView } from '../model/start';
+import type { View } from '../model/camera';
 import { call, call_raw } from './call';
 
 export type TaskStatus =
@@ -555,6 +556,148 @@ export const apply_gaussian_cleanup = (args: { projectId: string; strength: Clea
   call<{ editing: GaussianEditing; mask: number[] }>('apply_gaussian_cleanup', args);
 export const save_gaussian_transform = (args: { projectId: string; transform: GaussianTransform }) =>
   call<GaussianTransform>('save_gaussian_transform', args);
+export type ModelFormat = 'ply' | 'compressedPly' | 'spz' | 'sog';
+export type VideoOrientation = 'portrait' | 'landscape';
+export type HtmlLocale = 'zh-CN' | 'en';
+
+export interface PreparedModelExport {
+  exportId: string;
+  fileSize: number;
+  splatCount: number;
+  shBands: number;
+}
+export interface ModelValidation {
+  splatCount: number;
+  shBands: number;
+}
+export interface ExportedModel {
+  path: string;
+  fileSize: number;
+  splatCount: number;
+  format: ModelFormat;
+}
+export interface BegunExport {
+  exportId: string;
+  destinationPath: string;
+}
+export interface ExportedPage {
+  path: string;
+  fileSize: number;
+  splatCount: number;
+}
+export interface ExportedVideo {
+  path: string;
+  fileSize: number;
+  width: number;
+  height: number;
+  fps: number;
+  durationMs: number;
+}
+export interface ModelExportStep {
+  exportId: string;
+  projectId: string;
+  phase: string;
+  progress: number | null;
+}
+export interface HtmlExportStep {
+  exportId: string;
+  phase: string;
+  progress: number;
+}
+
+export const begin_gaussian_model_export = (args: {
+  projectId: string;
+  transform: GaussianTransform;
+  editRevision: number;
+  format: ModelFormat;
+}) => call<string>('begin_gaussian_model_export', args);
+export const prepare_gaussian_model_export = (args: { exportId: string }) =>
+  call<PreparedModelExport>('prepare_gaussian_model_export', args);
+export const start_gaussian_model_encoding = (args: { exportId: string; format: ModelFormat }) =>
+  call<string>('start_gaussian_model_encoding', args);
+export const complete_gaussian_model_export = (args: { exportId: string; validation?: ModelValidation | null }) =>
+  call<ExportedModel>('complete_gaussian_model_export', args);
+export const cancel_gaussian_model_export = (args: { exportId: string }) =>
+  call<null>('cancel_gaussian_model_export', args);
+export const read_gaussian_model_export_chunk = (args: {
+  exportId: string;
+  exportFile: string;
+  offset: number;
+  length: number;
+}) => call_raw('read_gaussian_model_export_chunk', headers(args));
+export const write_gaussian_model_export_chunk = (args: { exportId: string; offset: number }, body: BodyInit) =>
+  call_raw('write_gaussian_model_export_chunk', headers(args), body).then(json<number>);
+
+export const begin_gaussian_html_export = (args: {
+  projectId: string;
+  editRevision: number;
+  view: View;
+  locale: HtmlLocale;
+}) => call<BegunExport>('begin_gaussian_html_export', args);
+export const commit_gaussian_html_export = (args: { exportId: string }) =>
+  call<ExportedPage>('commit_gaussian_html_export', args);
+export const cancel_gaussian_html_export = (args: { exportId: string }) =>
+  call<null>('cancel_gaussian_html_export', args);
+
+export const begin_gaussian_video_export = (args: {
+  projectId: string;
+  orientation?: VideoOrientation;
+  editRevision?: number;
+}) => call<BegunExport>('begin_gaussian_video_export', args);
+export const commit_gaussian_video_export = (args: { exportId: string }, body: BodyInit) =>
+  call_raw('commit_gaussian_video_export', headers(args), body).then(json<ExportedVideo>);
+export const cancel_gaussian_video_export = (args: { exportId: string }) =>
+  call<null>('cancel_gaussian_video_export', args);
+
+export interface GaussianImportSelection {
+  selectionId: string;
+  displayName: string;
+}
+export interface ImportModel {
+  id: string;
+  name: string;
+  format: GaussianFileFormat;
+  fileSize: number;
+  directPly: boolean;
+  splatCount: number | null;
+}
+export interface GaussianImportProbe {
+  probeId: string;
+  suggestedName: string;
+  models: ImportModel[];
+  colmapModels: unknown[];
+  defaultModelId: string | null;
+  defaultColmapId: string | null;
+}
+export interface BegunGaussianImport {
+  importId: string;
+  sourceName: string;
+  sourceSize: number;
+  sourceTotalSize: number;
+  sourceFormat: GaussianFileFormat;
+  needsConversion: boolean;
+  outputName: string;
+}
+
+export const select_gaussian_import_source = (args: { kind: 'file' | 'folder' }) =>
+  call<GaussianImportSelection | null>('select_gaussian_import_source', args);
+export const probe_gaussian_import = (args: { selectionId: string }) =>
+  call<GaussianImportProbe>('probe_gaussian_import', args);
+export const begin_gaussian_import = (args: {
+  request: { probeId: string; modelId: string; colmapId: string | null; projectName: string };
+}) => call<BegunGaussianImport>('begin_gaussian_import', args);
+export const read_gaussian_import_chunk = (args: {
+  importId: string;
+  importFile?: string;
+  offset: number;
+  length: number;
+}) => call_raw('read_gaussian_import_chunk', headers(args));
+export const write_gaussian_import_chunk = (args: { importId: string; offset: number }, body: BodyInit) =>
+  call_raw('write_gaussian_import_chunk', headers(args), body).then(json<number>);
+export const complete_gaussian_import = (args: {
+  request: { importId: string; splatCount: number; shBands: number; model: string | null };
+}) => call<ProjectSummary>('complete_gaussian_import', args);
+export const cancel_gaussian_import = (args: { importId: string }) => call<null>('cancel_gaussian_import', args);
 
 // Arguments beside bytes: { previewToken } is the header x-kestrano-preview-token.
 function headers(args: object): Record<string, string> {
@@ -568,6 +711,8 @@ function json<Reply>(reply: ArrayBuffer): Reply {
 }
 
 export interface Events {
+  'gaussian-model-export-progress': ModelExportStep;
+  'gaussian-html-export-progress': HtmlExportStep;
   'task-update': TaskEventsPage;
   'files-dropped': { paths: string[] };
 }

@@ -1,0 +1,50 @@
+// Makes the file of an export that the program has begun, for the user and for agents.
+import {
+  cancel_gaussian_model_export,
+  complete_gaussian_model_export,
+  prepare_gaussian_model_export,
+  read_gaussian_model_export_chunk,
+  start_gaussian_model_encoding,
+  write_gaussian_model_export_chunk,
+  type ExportedModel,
+  type ModelFormat,
+} from '../program/by_hand';
+import { convert, type Traffic } from './convert';
+
+interface Wishes {
+  adjust: Traffic['adjust'];
+  tell(share: number): void;
+  signal: AbortSignal;
+}
+
+// Null when the user wanted no adjusted model. The export is over in any case, however this ends.
+export async function export_model(exportId: string, format: ModelFormat, wishes: Wishes): Promise<ExportedModel | null> {
+  const { adjust, tell, signal } = wishes;
+  const stop = () => cancel_gaussian_model_export({ exportId }).catch(() => {});
+  // Preparing can take a while, and the program stops it only when told.
+  signal.addEventListener('abort', stop);
+  try {
+    signal.throwIfAborted();
+    const { fileSize: size } = await prepare_gaussian_model_export({ exportId });
+    await start_gaussian_model_encoding({ exportId, format });
+    if (format === 'ply') return await complete_gaussian_model_export({ exportId });
+
+    const traffic: Traffic = {
+      read: (exportFile, offset, length) => read_gaussian_model_export_chunk({ exportId, exportFile, offset, length }),
+      write: (offset, piece) => write_gaussian_model_export_chunk({ exportId, offset }, piece),
+      adjust,
+    };
+    const found = await convert({ task: 'encode', format, size }, traffic, tell, signal);
+    if (!found) {
+      await stop();
+      return null;
+    }
+    const { splatCount, shBands } = found;
+    return await complete_gaussian_model_export({ exportId, validation: { splatCount, shBands } });
+  } catch (failure) {
+    await stop();
+    throw signal.aborted ? signal.reason : failure;
+  } finally {
+    signal.removeEventListener('abort', stop);
+  }
+}
