@@ -13,6 +13,8 @@ export default defineConfig({
       input: ['index.html'].map((page) => fileURLToPath(new URL(page, import.meta.url))),
     },
   },
+  // Known from the start, so that a page under work isn't loaded anew when it first needs one.
+  optimizeDeps: { include: ['@playcanvas/splat-transform', 'mediabunny', 'playcanvas'] },
   worker: { format: 'es' },
   test: { include: ['src/**/*.test.ts'], testTimeout: 120_000 },
 });

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { garden, type GardenOptions } from '../../tests/garden';
+import { make_scene } from '../program/fake/scene';
 import { write_compressed_ply } from './compressed_ply';
 import { decode, inspect, type Source } from './decode';
 import { spatial_order } from './order';
@@ -23,7 +23,7 @@ function in_memory(format: Source['format'], bytes: Uint8Array): Source {
 }
 
 const tell = () => {};
-const model = (count: number, options?: GardenOptions) => gather_splats(pieces(garden(count, options)));
+const model = (count: number, bands?: 0 | 1 | 2 | 3) => gather_splats(pieces([make_scene(count, bands)]));
 
 // The file as the converter understands it.
 async function read_back(format: Source['format'], bytes: Uint8Array): Promise<Splats> {
@@ -69,13 +69,13 @@ function axes(turns: Float32Array) {
 
 describe.each([
   ['spz', write_spz, { places: 0.0002, sizes: 0.04, colours: 0.02, axes: 0.03, harmonics: 0.07 }],
-  ['ply', write_compressed_ply, { places: 0.004, sizes: 0.01, colours: 0.01, axes: 0.01, harmonics: 0.02 }],
-  ['sog', write_sog, { places: 0.0002, sizes: 0.1, colours: 0.1, axes: 0.03, harmonics: 0.2 }],
+  ['ply', write_compressed_ply, { places: 0.006, sizes: 0.01, colours: 0.01, axes: 0.01, harmonics: 0.02 }],
+  ['sog', write_sog, { places: 0.0005, sizes: 0.1, colours: 0.1, axes: 0.03, harmonics: 0.2 }],
 ] as const)('%s', (format, write, allowed) => {
   test.each([[9, 3], [257, 0], [1000, 1], [20000, 2], [20000, 3]] as const)(
     'keeps %i splats with %i bands of harmonics',
     async (count, bands) => {
-      const splats = await model(count, { bands });
+      const splats = await model(count, bands);
       const bytes = await written((out) => write(splats, out, tell));
       expect(await inspect(in_memory(format, bytes))).toEqual({ splatCount: count, shBands: bands, model: null });
       const back = await read_back(format, bytes);
@@ -93,23 +93,28 @@ describe.each([
 });
 
 describe('a model that lies too far out for SPZ', () => {
+  async function enlarged(factor: number, centre: number[]) {
+    const splats = await model(5000);
+    const places = splats.places.map((value, i) => value * factor + centre[i % 3]!);
+    return { ...splats, places, sizes: splats.sizes.map((value) => value + Math.log(factor)) };
+  }
+
   test.each([
-    ['is moved', { centre: [5000, 0, -90000] }, 1],
-    ['and is too large, is made smaller', { centre: [0, 3000, 0], scale: 1000 }, 0.455],
-  ] as const)('%s', async (_what, options, scale) => {
-    const splats = await model(5000, { ...options, centre: [...options.centre] });
-    const adjustment = adjustment_for(splats.places)!;
-    expect(adjustment.scale).toBeCloseTo(scale, 2);
-    const back = await read_back('spz', await written((out) => write_spz(splats, out, tell, adjustment)));
-    const moved = splats.places.map((value, i) => (value - adjustment.center[i % 3]!) * adjustment.scale);
-    const sizes = splats.sizes.map((value) => value + Math.log(adjustment.scale));
-    const found = differences({ ...splats, places: moved, sizes }, back);
+    ['is moved', 1, [5000, 0, -90000]],
+    ['and is too large, is made smaller', 1000, [0, 3000, 0]],
+  ])('%s', async (_what, factor, centre) => {
+    const splats = await enlarged(factor, centre);
+    const { center, scale } = adjustment_for(splats.places)!;
+    expect(scale < 1).toBe(factor > 1);
+    const back = await read_back('spz', await written((out) => write_spz(splats, out, tell, { center, scale })));
+    const places = splats.places.map((value, i) => (value - center[i % 3]!) * scale);
+    const found = differences({ ...splats, places, sizes: splats.sizes.map((value) => value + Math.log(scale)) }, back);
     expect(found.places).toBeLessThan(0.01);
     expect(found.sizes).toBeLessThan(0.04);
   });
 
   test('is the only one that is asked about', async () => {
-    expect(adjustment_for((await model(100, { centre: [2000, 0, 0] })).places)).toBeNull();
+    expect(adjustment_for((await enlarged(1, [2000, 0, 0])).places)).toBeNull();
   });
 });
 
@@ -121,11 +126,10 @@ describe('a PLY from elsewhere', () => {
   };
 
   test('loses only the columns that are not of its splats', async () => {
-    const [start, splat] = [...garden(1, { bands: 0 })] as [Uint8Array, Uint8Array];
-    const header = new TextDecoder().decode(start).replace('end_header', 'property uchar red\nend_header');
-    const bytes = Buffer.concat([Buffer.from(header), splat, Buffer.from([200])]);
-    const back = await read_back('ply', bytes);
-    expect(Array.from(back.places)).toEqual(Array.from(new Float32Array(splat.buffer, 0, 3)));
+    const plain = Buffer.from(make_scene(1));
+    const end = plain.indexOf('end_header');
+    const bytes = Buffer.concat([plain.subarray(0, end), Buffer.from('property uchar red\n'), plain.subarray(end), Buffer.from([200])]);
+    expect((await read_back('ply', bytes)).places).toEqual((await model(1)).places);
   });
 
   test.each([

@@ -714,7 +714,8 @@ export interface Events {
   'gaussian-model-export-progress': ModelExportStep;
   'gaussian-html-export-progress': HtmlExportStep;
   'task-update': TaskEventsPage;
-  'files-dropped': { paths: string[] };
+  // Imports take no paths: each model file among them comes with a selection of its own.
+  'files-dropped': { paths: string[]; models?: GaussianImportSelection[] };
 }
 
 // Calls `heard` with each such event until the returned function is called.

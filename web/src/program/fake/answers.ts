@@ -16,6 +16,7 @@ import { project_status } from '../../state/library.svelte';
 import { analyse, classify, estimate } from './captures';
 import { explain } from './explanations';
 import { model_answers } from './model';
+import { transfer } from './transfer';
 import { id, project, task, tell, world } from './world';
 
 type Answer = (args: never, headers: Headers) => unknown;
@@ -27,6 +28,7 @@ interface Request {
 
 export const answers: Record<string, Answer> = {
   ...model_answers,
+  ...transfer,
   get_project_overview: () => ({
     projectsRoot: world.settings.projectsRoot,
     plannerEnabled: world.settings.plannerEnabled,
