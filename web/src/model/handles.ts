@@ -18,6 +18,7 @@ type Change<Thing> = (next: Thing, joined: boolean) => void;
 export class Handles {
   private shown: { handle: Handle; element: SVGElement }[] = [];
   private dragged: ((to: Ray) => void) | null = null;
+  private make: () => Handle[] = () => [];
   private readonly follow = () => this.place();
 
   // `svg` covers the stage's canvas.
@@ -29,23 +30,31 @@ export class Handles {
     this.svg.replaceChildren();
   }
 
-  show(handles: Handle[]) {
+  // They are made anew whenever the eye has moved.
+  show(make: () => Handle[]) {
+    this.make = make;
+    this.place();
+  }
+
+  private place() {
+    const handles = this.make();
     // While one is dragged its element has to stay, or the pointer would let go of it.
     const same = handles.length === this.shown.length && handles.every(({ name }, i) => name === this.shown[i]!.handle.name);
     if (same) {
       this.shown.forEach((each, i) => (each.handle = handles[i]!));
     } else {
-      this.shown = handles.map((handle) => ({ handle, element: this.make(handle) }));
+      this.shown = handles.map((handle) => ({ handle, element: this.element_of(handle) }));
       this.svg.replaceChildren(...this.shown.map(({ element }) => element));
       this.shown.forEach((each) => this.listen(each));
     }
-    this.place();
+    const { clientWidth: width, clientHeight: height } = this.stage.canvas;
+    const m = this.stage.to_picture().data;
+    for (const { handle, element } of this.shown) element.setAttribute('d', path_of(handle.at, m, width, height));
   }
 
-  private make({ name, at, drag }: Handle) {
-    const element = document.createElementNS('http://www.w3.org/2000/svg', at.length > 1 ? 'polyline' : 'circle');
-    element.setAttribute('class', `${name} ${drag ? 'movable' : ''}`);
-    if (at.length === 1) element.setAttribute('r', '6');
+  private element_of({ name, at, drag }: Handle) {
+    const element = document.createElementNS('http://www.w3.org/2000/svg', 'path');
+    element.setAttribute('class', [name, at.length > 1 ? 'line' : 'dot', drag ? 'movable' : ''].join(' '));
     return element;
   }
 
@@ -66,27 +75,25 @@ export class Handles {
     const [right, down] = [(clientX - left) / width, (clientY - top) / height];
     return this.stage.camera.ray(2 * right - 1, 1 - 2 * down, width / height);
   }
+}
 
-  private place() {
-    const { clientWidth: width, clientHeight: height } = this.stage.canvas;
-    const m = this.stage.to_picture().data;
-    for (const { handle, element } of this.shown) {
-      const points: [number, number][] = [];
-      for (const { x, y, z } of handle.at) {
-        const w = m[3]! * x + m[7]! * y + m[11]! * z + m[15]!;
-        if (w <= 0) continue;
-        const right = (m[0]! * x + m[4]! * y + m[8]! * z + m[12]!) / w;
-        const up = (m[1]! * x + m[5]! * y + m[9]! * z + m[13]!) / w;
-        points.push([((right + 1) / 2) * width, ((1 - up) / 2) * height]);
-      }
-      element.style.display = points.length === handle.at.length ? '' : 'none';
-      if (handle.at.length > 1) element.setAttribute('points', points.join(' '));
-      else if (points[0]) {
-        element.setAttribute('cx', String(points[0][0]));
-        element.setAttribute('cy', String(points[0][1]));
-      }
-    }
+// In the picture's pixels, as far as it lies before the eye.
+function path_of(places: Vec3[], m: Float32Array, width: number, height: number): string {
+  const seen = places.map(({ x, y, z }) => [0, 1, 3].map((row) => m[row]! * x + m[4 + row]! * y + m[8 + row]! * z + m[12 + row]!));
+  const pixel = ([x, y, w]: number[]) => `${(((x! / w! + 1) / 2) * width).toFixed(1)} ${(((1 - y! / w!) / 2) * height).toFixed(1)}`;
+  const nearest = 1e-3;
+  if (seen.length === 1) return seen[0]![2]! > nearest ? `M${pixel(seen[0]!)}m-6 0a6 6 0 1 0 12 0a6 6 0 1 0 -12 0` : '';
+  let path = '';
+  for (let i = 1; i < seen.length; ++i) {
+    let [from, to] = [seen[i - 1]!, seen[i]!];
+    if (from[2]! < nearest && to[2]! < nearest) continue;
+    const cut = (nearest - from[2]!) / (to[2]! - from[2]!);
+    const middle = from.map((value, k) => value + cut * (to[k]! - value));
+    if (from[2]! < nearest) from = middle;
+    else if (to[2]! < nearest) to = middle;
+    path += `M${pixel(from)}L${pixel(to)}`;
   }
+  return path;
 }
 
 const axes = [Vec3.RIGHT, Vec3.UP, Vec3.BACK];
@@ -159,8 +166,10 @@ export function crop_handles(crop: Crop, stage: Stage, change: Change<Crop>): Ha
   ];
 }
 
-// `pivot` is the middle of the model: it turns about it, and grows from it.
-export function place_handles(placement: Placement, pivot: Vec3, size: number, change: Change<Placement>): Handle[] {
+// The model turns about `pivot`, its middle. The handles are as large however far away it is.
+export function place_handles(placement: Placement, pivot: Vec3, { camera }: Stage, change: Change<Placement>): Handle[] {
+  const away = camera.side ? camera.distance : pivot.clone().sub(camera.position).dot(camera.rotation.transformVector(Vec3.FORWARD));
+  const size = 0.9 * Math.max(away, 1e-3) * Math.tan((camera.fov / 2) * (Math.PI / 180));
   const position = new Vec3(placement.position);
   const moved = (by: Vec3): Placement => ({ ...placement, position: triple(position.clone().add(by)) });
 
@@ -191,4 +200,16 @@ function turned(placement: Placement, pivot: Vec3, by: Quat): Placement {
   const rotation = by.clone().mul(new Quat().setFromEulerAngles(...placement.rotation));
   const position = by.transformVector(new Vec3(placement.position).sub(pivot)).add(pivot);
   return { ...placement, position: triple(position), rotation: triple(rotation.getEulerAngles()) };
+}
+
+// The ground of the viewer's world: what stands upright stands on it.
+export function ground_lines(size: number): Handle[] {
+  const step = 10 ** Math.round(Math.log10(size / 5));
+  const far = 5 * step;
+  const lines: Handle[] = [];
+  for (let i = -5; i <= 5; ++i) {
+    lines.push({ name: 'ground', at: [new Vec3(i * step, 0, -far), new Vec3(i * step, 0, far)] });
+    lines.push({ name: 'ground', at: [new Vec3(-far, 0, i * step), new Vec3(far, 0, i * step)] });
+  }
+  return lines;
 }

@@ -108,6 +108,11 @@ export class Stage {
     this.frame ||= requestAnimationFrame((now) => this.next_frame(now));
   }
 
+  // The user is dragging something over the model: the next picture had better come soon.
+  hurry() {
+    this.last_move = performance.now();
+  }
+
   // What the camera sees, in this size and with all splats in their right order.
   async capture(width: number, height: number): Promise<HTMLCanvasElement> {
     const picture = Object.assign(document.createElement('canvas'), { width, height });

@@ -1,10 +1,14 @@
 // The model that is open: read from the program, shown on a canvas, changed by the tools.
+import { Vec3, Vec4 } from 'playcanvas';
 import { prepare_gaussian_preview, read_gaussian_preview_chunk, release_gaussian_preview, type GaussianPreview } from '../program/by_hand';
 import { failure_of, type Failure } from '../program/failures';
 import { count_bits, type Bits } from '../model/bits';
 import type { View } from '../model/camera';
+import { find_extent } from '../model/extent';
+import { placing } from '../model/place';
 import { Edits, type EditState } from '../model/edits';
 import { pieces_of } from '../model/read';
+import { inverted } from '../model/select';
 import { Stage } from '../model/stage';
 import { show_all, start_view } from '../model/start';
 import { steer } from '../model/steer';
@@ -119,6 +123,22 @@ export class OpenModel {
 
   show_all() {
     show_all(this.stage, this.edits.kept);
+  }
+
+  // So far that most of the model can be seen, if the eye stands in the middle of it.
+  step_back() {
+    const { stage, edits } = this;
+    const { low, high } = find_extent(stage.centres, edits.kept, placing(edits.now.placement), 0.1);
+    const to_picture = stage.to_picture();
+    const is_seen = (place: Vec3) => {
+      const { x, y, w } = to_picture.transformVec4(new Vec4(place.x, place.y, place.z, 1));
+      return w > 0 && Math.abs(x) < w && Math.abs(y) < w;
+    };
+    if (!is_seen(low) || !is_seen(high)) this.show_all();
+  }
+  invert_selection() {
+    const { edits } = this;
+    edits.change({ selected: inverted(edits.now.selected, edits.kept) });
   }
 
   // The picture for the list, and the view for the next time.
