@@ -1,0 +1,253 @@
+#include "imports/gaussian_imports.h"
+
+#include "base/text.h"
+#include "imports/model_files.h"
+#include "platform/files.h"
+#include "platform/random.h"
+#include "project/app_settings.h"
+#include "project/catalog.h"
+#include "project/document.h"
+#include "project/folders.h"
+#include "project/project_documents.h"
+#include "reconstruction/splats/file_range.h"
+#include "reconstruction/splats/splat_file.h"
+
+namespace torvane::imports {
+namespace {
+
+using namespace std::chrono_literals;
+using project::ProjectMetadata;
+
+constexpr uint64_t kChunk = 1'024'000;
+constexpr std::string_view kStaging = ".import-";
+
+void forget_old(auto& remembered) {
+  const auto now = std::chrono::steady_clock::now();
+  std::erase_if(remembered, [&](const auto& entry) { return now - entry.second.first > 10min; });
+}
+
+bool is_blank(const std::string& text) {
+  return project::project_folder_name(text) == project::project_folder_name("");
+}
+
+std::unexpected<Error> over() { return fail("Gaussian 导入会话不存在或已结束"); }
+
+}  // namespace
+
+// The new project while it is made: a folder of its own, which becomes the project's in one step.
+struct GaussianImports::Session {
+  ~Session() {
+    if (!installed) (void)platform::remove_tree(staging);
+  }
+
+  const Uuid id = platform::random_uuid();
+  FoundModel model;
+  Path project;  // does not exist yet
+  Path staging;
+  std::shared_ptr<const void> no_generations;
+  CancelToken cancel;
+
+  std::mutex step;  // held by whoever works on the files
+  uint64_t written = 0;
+  bool completing = false;
+  bool installed = false;
+
+  Path converted() const { return staging / "cache/model.ply"; }
+
+  Result<Path> find_file(std::string name) const {
+    if (name.empty()) return model.path;
+    std::ranges::replace(name, '\\', '/');
+    const Path folder = model.path.parent_path();
+    for (const Path& file : model.files)
+      if (file.lexically_relative(folder) == name ||
+          (!name.contains('/') && file.filename() == name))
+        return file;
+    return fail("导入文件不在已授权清单中");
+  }
+
+  Result<> check_converted(const CompleteGaussianImportRequest& request) const {
+    const auto splats = TRY(reconstruction::SplatFile::open_exact(converted()));
+    if (request.splat_count != 0 && splats.header().vertex_count != request.splat_count)
+      return fail("转换后的 Gaussian 数量与源模型不一致");
+    return {};
+  }
+
+  Result<ProjectMetadata> describe() const {
+    const bool in_place = model.direct_ply;
+    const auto splats = TRY(reconstruction::SplatFile::open(in_place ? model.path : converted()));
+    auto fingerprint = TRY(fingerprint_model_files(model.files, cancel));
+    const Time time = now();
+    const std::optional<Path> own_copy =
+        in_place ? std::nullopt : std::optional<Path>("cache/model.ply");
+    return ProjectMetadata{
+        .app_id = std::string(project::kAppId),
+        .id = platform::random_uuid(),
+        .name = project.filename().native(),
+        .created_at = time,
+        .started_at = time,
+        .completed_at = time,
+        .duration_ms = 0,
+        .status = ProjectSummaryStatus::kCompleted,
+        .source_path = model.path,
+        .input_type = ProjectInputType::kImages,
+        .quality = Quality::kBalanced,
+        .project_path = project,
+        .output = project::ProjectOutput{.final_ply = in_place ? model.path : project / *own_copy,
+                                         .file_size = splats.size(),
+                                         .splat_count = splats.header().vertex_count},
+        .imported = project::ImportedProjectProvenance{.source_model_path = model.path,
+                                                       .source_format = model.format,
+                                                       .source_fingerprint = std::move(fingerprint),
+                                                       .canonical_model_path = own_copy}};
+  }
+};
+
+Uuid GaussianImports::select(const Path& picked) {
+  std::lock_guard lock(mutex_);
+  forget_old(selections_);
+  const Uuid id = platform::random_uuid();
+  selections_[id] = {std::chrono::steady_clock::now(), picked};
+  return id;
+}
+
+Result<Path> GaussianImports::selected(const Uuid& selection_id, std::string_view when_gone) {
+  std::lock_guard lock(mutex_);
+  forget_old(selections_);
+  const auto selection = selections_.find(selection_id);
+  if (selection == selections_.end()) return fail(std::string(when_gone));
+  return selection->second.second;
+}
+
+Result<std::pair<Uuid, FoundModels>> GaussianImports::probe(const Uuid& selection_id,
+                                                            const CancelToken& cancel) {
+  const Path picked = TRY(selected(selection_id, "导入选择已失效，请重新选择模型"));
+  FoundModels found = TRY(scan_for_models(picked, cancel));
+  std::lock_guard lock(mutex_);
+  forget_old(probes_);
+  const Uuid id = platform::random_uuid();
+  probes_[id] = {std::chrono::steady_clock::now(), found};
+  return std::pair(id, std::move(found));
+}
+
+Result<BegunImport> GaussianImports::begin(const BeginGaussianImportRequest& request) {
+  if (request.colmap_id) return fail(Error::of(Error::Kind::kColmapDisabled));
+  std::lock_guard lock(mutex_);
+  if (session_) return fail("已有 Gaussian 导入正在进行");
+  const auto no_generations = hold_generations_();
+  if (!no_generations) return fail(no_generations.error().message);
+  forget_old(probes_);
+  const auto probe = probes_.find(request.probe_id);
+  if (probe == probes_.end()) return fail("导入分析已失效，请重新选择模型");
+  const FoundModels& found = probe->second.second;
+  const auto model = std::ranges::find(found.models, request.model_id, &FoundModel::id);
+  if (model == found.models.end()) return fail("导入模型令牌无效");
+
+  const Path root = TRY(project::load_app_settings()).projects_root;
+  TRY(project::prepare_project_directory(root));
+  platform::remove_abandoned(root, kStaging, ".tmp");
+  const std::string& name =
+      is_blank(request.project_name) ? found.suggested_name : request.project_name;
+  const auto session = std::make_shared<Session>();
+  session->model = *model;
+  session->project = project::unique_child_path(root, project::project_folder_name(name));
+  session->staging = root / fmt::format("{}{}.tmp", kStaging, platform::random_uuid().text());
+  session->no_generations = *no_generations;
+  TRY(platform::create_folders(session->staging / "cache"));
+  session_ = session;
+  return BegunImport{session->id, session->model};
+}
+
+std::shared_ptr<GaussianImports::Session> GaussianImports::find(const Uuid& import_id) {
+  std::lock_guard lock(mutex_);
+  return session_ && session_->id == import_id ? session_ : nullptr;
+}
+
+Result<std::string> GaussianImports::read(const Uuid& import_id, const std::string& file,
+                                          uint64_t offset, uint64_t length) {
+  const auto session = find(import_id);
+  if (!session) return over();
+  TRY(session->cancel.check());
+  return reconstruction::read_file_range(TRY(session->find_file(file)), offset,
+                                         std::min(length, kChunk));
+}
+
+Result<uint64_t> GaussianImports::write(const Uuid& import_id, std::optional<uint64_t> offset,
+                                        std::string_view bytes) {
+  if (bytes.size() > kChunk) return fail("导入写入必须使用不超过 1 MiB 的原始二进制分块");
+  const auto session = find(import_id);
+  if (!session) return over();
+  std::lock_guard step(session->step);
+  TRY(session->cancel.check());
+  if (session->completing) return over();
+  if (!offset) return fail("导入写入偏移无效");
+  if (*offset != session->written) return fail("导入转换分块顺序无效");
+  if (session->written == 0) {
+    TRY(platform::remove_file(session->converted()));
+    TRY(platform::write_new_file(session->converted(), ""));
+  }
+  // A piece that fails half-way is written over by the next try.
+  TRY(reconstruction::write_file_bytes(session->converted(), bytes, session->written));
+  return session->written += bytes.size();
+}
+
+Result<pipeline::ProjectSummary> GaussianImports::complete(
+    const CompleteGaussianImportRequest& request) {
+  const auto session = find(request.import_id);
+  if (!session) return over();
+  std::lock_guard step(session->step);
+  if (std::exchange(session->completing, true)) return over();
+
+  const auto finish = [&]() -> Result<pipeline::ProjectSummary> {
+    TRY(session->cancel.check());
+    if (request.model && equal_ignoring_case(*request.model, "2dgs"))
+      return fail("暂不支持 2D Gaussian Splatting 模型");
+    if (request.sh_bands > 3) return fail("Gaussian 模型包含暂不支持的 SH 阶数");
+    if (!session->model.direct_ply) TRY(session->check_converted(request));
+    const ProjectMetadata metadata = TRY(session->describe());
+    TRY(project::save_json_document(session->staging / "project.json", metadata));
+    auto summary = TRY(pipeline::build_project_summary(metadata, session->staging));
+    TRY(session->cancel.check());
+    TRY(platform::move_new(session->staging, session->project));
+    session->staging = session->project;  // goes if the catalog can't be saved
+    TRY(project::upsert_indexed_project(metadata.id, session->project));
+    session->installed = true;
+    return pipeline::build_project_summary(metadata, session->project);
+  };
+  auto summary = finish();
+  std::lock_guard lock(mutex_);
+  if (session_ == session) session_.reset();
+  return summary;
+}
+
+void GaussianImports::cancel(const Uuid& import_id) {
+  const auto session = find(import_id);
+  if (!session) return;
+  session->cancel.cancel();
+  std::lock_guard lock(mutex_);
+  if (session_ == session) session_.reset();
+}
+
+Result<pipeline::ProjectSummary> GaussianImports::relink(const Uuid& project_id,
+                                                         const Uuid& selection_id,
+                                                         const CancelToken& cancel) {
+  const auto project = TRY(project::load_indexed_project(project_id));
+  if (!project.metadata.imported) return fail("该项目不是外部导入项目");
+  const Path picked =
+      TRY(platform::real_path(TRY(selected(selection_id, "重新定位选择已失效，请重新选择文件"))));
+  const auto found = TRY(fingerprint_model_files(TRY(collect_sog_files(picked)), cancel));
+  const auto& recorded = project.metadata.imported->source_fingerprint;
+  if (found.sha256 != recorded.sha256 || found.file_size != recorded.file_size)
+    return fail("所选文件与原导入模型的指纹不一致");
+  const auto relink = [&](ProjectMetadata& metadata) -> Result<> {
+    metadata.schema_version = ProjectMetadata::kCurrentSchema;
+    metadata.source_path = metadata.imported->source_model_path = picked;
+    metadata.imported->source_fingerprint.modified_ms = found.modified_ms;
+    if (!metadata.imported->canonical_model_path && metadata.output)
+      metadata.output->final_ply = picked;
+    return {};
+  };
+  TRY(project::update_project_metadata(project.folder, project_id, relink));
+  return TRY(pipeline::load_project_summary(project_id)).summary;
+}
+
+}  // namespace torvane::imports

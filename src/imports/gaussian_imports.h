@@ -1,0 +1,69 @@
+// From a splat model that the user has to a project: picked, looked at, read by the page, and
+// decoded by it where it is no plain PLY. One import at a time, and never beside a generation.
+//
+// Pages name everything by ids that are given out here; they never name a path.
+#pragma once
+
+#include <chrono>
+#include <map>
+#include <mutex>
+
+#include "base/service_error.h"
+#include "imports/import_requests.h"
+#include "imports/model_scan.h"
+#include "pipeline/state/project_summary.h"
+
+namespace torvane::imports {
+
+struct BegunImport {
+  Uuid import_id;
+  FoundModel model;
+};
+
+class GaussianImports {
+ public:
+  // What keeps generations from beginning, as long as it is held; or why there is one.
+  using HoldGenerations = std::function<ServiceResult<std::shared_ptr<const void>>()>;
+
+  explicit GaussianImports(HoldGenerations hold_generations)
+      : hold_generations_(std::move(hold_generations)) {}
+
+  // Both are remembered for ten minutes.
+  Uuid select(const Path& picked);
+  Result<Path> selected(const Uuid& selection_id, std::string_view when_gone);
+  Result<std::pair<Uuid, FoundModels>> probe(const Uuid& selection_id, const CancelToken& cancel);
+
+  Result<BegunImport> begin(const BeginGaussianImportRequest& request);
+
+  // Pieces of at most 1,024,000 bytes, of the model's files ...
+  Result<std::string> read(const Uuid& import_id, const std::string& file, uint64_t offset,
+                           uint64_t length);
+  // ... and of the PLY that the page makes of it, in their order. Gives how many bytes there are.
+  Result<uint64_t> write(const Uuid& import_id, std::optional<uint64_t> offset,
+                         std::string_view bytes);
+
+  // Whatever happens, the import is over then, and after a failure nothing is left of it.
+  Result<pipeline::ProjectSummary> complete(const CompleteGaussianImportRequest& request);
+  // An import that has ended is no failure.
+  void cancel(const Uuid& import_id);
+
+  // For an imported project whose source has moved: its model is the selected one from now on, when
+  // it is the same.
+  Result<pipeline::ProjectSummary> relink(const Uuid& project_id, const Uuid& selection_id,
+                                          const CancelToken& cancel);
+
+ private:
+  struct Session;
+  template <class T>
+  using Remembered = std::map<Uuid, std::pair<std::chrono::steady_clock::time_point, T>>;
+
+  std::shared_ptr<Session> find(const Uuid& import_id);
+
+  const HoldGenerations hold_generations_;
+  std::mutex mutex_;  // over the members below
+  Remembered<Path> selections_;
+  Remembered<FoundModels> probes_;
+  std::shared_ptr<Session> session_;
+};
+
+}  // namespace torvane::imports

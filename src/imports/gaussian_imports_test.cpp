@@ -1,0 +1,160 @@
+#include "imports/gaussian_imports.h"
+
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+
+#include "imports/model_files.h"
+#include "platform/files.h"
+#include "project/app_settings.h"
+#include "project/catalog.h"
+#include "project/project_documents.h"
+#include "reconstruction/splats/test_model.h"
+
+namespace torvane::imports {
+namespace {
+
+using reconstruction::TestModel;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+std::string refused(const auto& result) { return result ? "not refused" : result.error().detail(); }
+
+class Imports : public testing::Test {
+ protected:
+  Imports() {
+    setenv("XDG_DATA_HOME", (folder / "data").c_str(), 1);
+    EXPECT_TRUE(platform::create_folders(folder / "in"));
+    EXPECT_TRUE(platform::create_folders(projects));
+    EXPECT_TRUE(project::update_app_settings([&](project::AppSettings& settings) {
+      settings.projects_root = projects;
+      return true;
+    }));
+  }
+  Path write(const std::string& name, std::string_view bytes) {
+    EXPECT_TRUE(platform::write_new_file(folder / "in" / name, bytes));
+    return folder / "in" / name;
+  }
+  std::vector<FoundModel> look_at(const Path& path) {
+    const auto found = imports.probe(imports.select(path), {});
+    EXPECT_TRUE(found) << found.error().text();
+    if (!found) return {};
+    probe = found->first;
+    return found->second.models;
+  }
+  Result<BegunImport> begin(const Path& path, const std::string& name = "") {
+    const auto models = look_at(path);
+    return imports.begin({.probe_id = probe, .model_id = models.at(0).id, .project_name = name});
+  }
+
+  const platform::TemporaryFolder temporary;
+  const Path folder = *platform::real_path(temporary.path());
+  const Path projects = folder / "projects";
+  bool generating = false;
+  std::weak_ptr<const void> held;
+  GaussianImports imports{[this]() -> ServiceResult<std::shared_ptr<const void>> {
+    if (generating) return fail("TASK_BUSY", "已有生成任务正在运行，请等待完成后再导入");
+    auto hold = std::make_shared<int>();
+    held = hold;
+    return hold;
+  }};
+  Uuid probe;
+  const std::string model = TestModel().add({}).add({}).text();
+};
+
+TEST_F(Imports, PlainPlyIsUsedWhereItLiesAndCanBeFoundAgain) {
+  const Path source = write("Vase.PLY", model);
+  const BegunImport begun = begin(source, "My: vase").value();
+  EXPECT_TRUE(begun.model.direct_ply);
+  EXPECT_FALSE(held.expired());
+  EXPECT_EQ(refused(begin(source)), "已有 Gaussian 导入正在进行");
+  const auto summary = imports.complete({.import_id = begun.import_id});
+  ASSERT_TRUE(summary) << summary.error().text();
+  EXPECT_TRUE(held.expired());
+  EXPECT_EQ(summary->final_ply, source);
+  EXPECT_EQ(summary->splat_count, 2);
+  EXPECT_THAT(*platform::list_folder(projects), ElementsAre("My_ vase"));
+
+  const Path moved = folder / "in/moved.ply",
+             other = write("other.ply", TestModel().add({}).text());
+  ASSERT_TRUE(platform::rename_replacing(source, moved));
+  EXPECT_EQ(refused(imports.relink(summary->id, imports.select(other), {})),
+            "所选文件与原导入模型的指纹不一致");
+  EXPECT_EQ(imports.relink(summary->id, imports.select(moved), {})->final_ply, moved);
+}
+
+TEST_F(Imports, DecodedModelArrivesWholeOrNotAtAll) {
+  const BegunImport begun = begin(write("a.spz", "packed")).value();
+  EXPECT_EQ(imports.read(begun.import_id, "", 2, 100), "cked");
+  EXPECT_EQ(refused(imports.read(begun.import_id, "../a.spz", 0, 1)), "导入文件不在已授权清单中");
+  EXPECT_EQ(imports.write(begun.import_id, 0, model.substr(0, 99)), 99);
+  EXPECT_EQ(refused(imports.write(begun.import_id, 0, "x")), "导入转换分块顺序无效");
+  EXPECT_EQ(imports.write(begun.import_id, 99, model.substr(99)), model.size());
+  const auto summary = imports.complete({.import_id = begun.import_id, .splat_count = 2});
+  ASSERT_TRUE(summary) << summary.error().text();
+  EXPECT_EQ(*platform::read_file(projects / "a/cache/model.ply"), model);
+  EXPECT_EQ(project::load_project_index()->size(), 1);
+  EXPECT_EQ(refused(imports.complete({.import_id = begun.import_id})),
+            "Gaussian 导入会话不存在或已结束");
+}
+
+TEST_F(Imports, FailedOrCancelledOneLeavesNoProject) {
+  const Path source = write("a.splat", "packed");
+  const std::function<void(const Uuid&)> ends[] = {
+      [&](const Uuid& id) { imports.cancel(id); },
+      [&](const Uuid& id) {  // cut off
+        EXPECT_TRUE(imports.write(id, 0, model.substr(0, model.size() - 1)));
+        EXPECT_FALSE(imports.complete({.import_id = id}));
+      },
+      [&](const Uuid& id) {
+        EXPECT_TRUE(imports.write(id, 0, model));
+        EXPECT_EQ(refused(imports.complete({.import_id = id, .splat_count = 3})),
+                  "转换后的 Gaussian 数量与源模型不一致");
+      },
+      [&](const Uuid& id) { EXPECT_FALSE(imports.complete({.import_id = id, .sh_bands = 4})); }};
+  for (const auto& end : ends) {
+    end(begin(source).value().import_id);
+    EXPECT_THAT(*platform::list_folder(projects), IsEmpty());
+    EXPECT_TRUE(project::load_project_index()->empty());
+    EXPECT_TRUE(held.expired());
+  }
+  generating = true;
+  EXPECT_EQ(refused(begin(source)), "已有生成任务正在运行，请等待完成后再导入");
+}
+
+TEST_F(Imports, FolderIsSearchedForWhatAPersonCallsAModel) {
+  write("b.ply", "ply\nformat ascii 1.0\n");
+  write("a.ksplat", "x");
+  write("notes.txt", "x");
+  ASSERT_TRUE(platform::create_folders(folder / "in/1/2/3/4/5"));
+  write("1/2/3/4/deep.sog", "x");
+  write("1/2/3/4/5/deeper.sog", "x");
+  std::vector<std::string> names;
+  for (const FoundModel& found : look_at(folder / "in")) names.push_back(found.path.filename());
+  EXPECT_THAT(names, ElementsAre("deep.sog", "a.ksplat", "b.ply"));
+  EXPECT_EQ(imports.probe(imports.select(folder / "in/notes.txt"), {}).error().kind(),
+            Error::Kind::kUnsupportedInput);
+}
+
+TEST_F(Imports, SogNamesOnlyFilesBesideIt) {
+  write("a.webp", "AAAA");
+  write("b.webp", "BBBB");
+  const Path meta = write("meta.json", R"({"f":["a.webp","b.webp"]})");
+  const auto files = collect_sog_files(meta).value();
+  EXPECT_EQ(fingerprint_model_files({files[2], files[0], files[1]})->sha256,
+            "f170079fbb96e7098ae2d50d849847ec1736870432ac2d986beb851d0068ee7f");
+  std::filesystem::create_symlink(folder / "in/a.webp", folder / "in/link.webp");
+  const std::pair<std::string, std::string> cases[] = {
+      {"../x.webp", "SOG 引用了导入目录外的文件：../x.webp"},
+      {"/x.webp", "SOG 引用了导入目录外的文件：/x.webp"},
+      {"link.webp", "SOG 不允许通过符号链接读取关联文件：link.webp"},
+      {"none.webp", "SOG 缺少关联文件：none.webp"}};
+  for (const auto& [name, refusal] : cases) {
+    ASSERT_TRUE(platform::remove_file(meta));
+    write("meta.json", fmt::format(R"({{"f":"{}"}})", name));
+    EXPECT_EQ(refused(collect_sog_files(meta)), refusal);
+  }
+}
+
+}  // namespace
+}  // namespace torvane::imports
