@@ -21,7 +21,8 @@ struct Band {
 
 bool is_training_preparation(std::string_view substage) {
   for (std::string_view name : {"trainingPreparation", "trainingValidation", "trainingCheckpoint",
-                                "panoramaTrainingPreparation", "panoramaTrainingValidation"})
+                                "panoramaTrainingPreparation", "panoramaTrainingValidation",
+                                "panoramaFaces", "panoramaImageFaces"})
     if (substage == name) return true;
   return false;
 }

@@ -48,6 +48,7 @@ TEST_F(Progress, OnlyRises) {
         .fraction = 0.5F},
        63,
        3.0F / 38 * 100},
+      {{.substage = "panoramaFaces", .fraction = 1.0F}, 66, 6.0F / 38 * 100},
       {{.substage = "training", .fraction = 0.25F}, 74, 25.0F},
       {{.stage = PipelineStage::kExporting, .fraction = 1.0F}, 99.9F, 100.0F},
       {{.stage = PipelineStage::kCompleted}, 100, {}},
