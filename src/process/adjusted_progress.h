@@ -38,4 +38,11 @@ inline void place_in_whole(StepProgress& step, float from, float to) {
   if (step.fraction) step.fraction = from + (to - from) * *step.fraction;
 }
 
+// For one of several parts in which the same things are counted: "20 of 70" after a part of 15.
+inline void count_in_whole(StepProgress& step, uint64_t before, uint64_t total) {
+  step.current += before;
+  step.total = total;
+  step.fraction = static_cast<float>(step.current) / static_cast<float>(total);
+}
+
 }  // namespace torvane::process

@@ -12,6 +12,7 @@
 #include "pipeline/stages/features.h"
 #include "pipeline/stages/pair_list.h"
 #include "pipeline/stages/stages.h"
+#include "process/adjusted_progress.h"
 #include "reconstruction/colmap/model_reader.h"
 #include "reconstruction/mapping/matching.h"
 
@@ -53,11 +54,7 @@ class Attempt {
       if (!sources[i].bridge_frames.empty()) added[i] = TRY(take_frames(sources[i], i));
     TRY(link_first_pictures());
     JoinedModel result;
-    for (size_t i = 0; i < sources.size(); ++i) {
-      if (added[i].empty()) continue;
-      TRY(find_features(i, added[i]));
-      std::ranges::copy(added[i], std::back_inserter(result.additions));
-    }
+    TRY(find_all_features(added, result.additions));
     TRY(match(result.additions));
     auto found = find_better_model();
     if (!found && !found.error().is_cancelled()) {
@@ -136,6 +133,21 @@ class Attempt {
   Result<> link(Path project::ProjectPaths::*folder, const std::string& name) {
     return platform::link_or_copy_new(run_.paths.*folder / name, attempt_.paths.*folder / name,
                                       run_.cancel());
+  }
+
+  // Told as one piece of work, however many videos get frames.
+  Result<> find_all_features(const std::vector<Names>& added, Names& done) {
+    uint64_t total = 0;
+    for (const Names& names : added) total += names.size();
+    const process::AdjustedProgress progress(run_.context, [&](process::StepProgress& step) {
+      if (step.unit == "images") process::count_in_whole(step, done.size(), total);
+    });
+    for (size_t i = 0; i < added.size(); ++i) {
+      if (added[i].empty()) continue;
+      TRY(find_features(i, added[i]));
+      std::ranges::copy(added[i], std::back_inserter(done));
+    }
+    return {};
   }
 
   Result<> find_features(size_t position, const Names& added) {

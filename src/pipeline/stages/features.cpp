@@ -21,12 +21,23 @@
 namespace torvane::pipeline {
 namespace {
 
-Result<std::vector<CameraGroup>> group_by_camera(const Run& run) {
+// Of captures that are added to a finished project.
+void assign_camera(const Run& run, SourceCheckpoint& source, const SourceCameras& cameras) {
+  if (cameras.groups.empty()) return;
+  source.camera_assignment = CameraAssignment{.reused_camera_id = cameras.reused_camera};
+  run.report(PipelineStage::kExtractingFeatures, cameras.reused_camera ? "补拍相机设置：沿用原设置"
+                                                 : cameras.unlike
+                                                     ? "补拍相机设置：条件不兼容，独立处理"
+                                                     : "补拍相机设置：独立处理");
+}
+
+Result<std::vector<CameraGroup>> group_by_camera(Run& run) {
   std::vector<CameraGroup> groups;
-  const std::vector<SourceCheckpoint>& sources = run.inputs().sources;
+  std::vector<SourceCheckpoint>& sources = run.inputs().sources;
   for (size_t i = 0; i < sources.size(); ++i) {
     SourceCameras cameras =
         TRY(find_source_cameras(run.inputs(), sources[i], run.paths, run.cancel()));
+    if (run.state.reshoot) assign_camera(run, sources[i], cameras);
     for (size_t k = 0; k < cameras.groups.size(); ++k)
       groups.push_back({i, k, std::move(cameras.groups[k]), cameras.reused_camera});
   }
@@ -109,10 +120,7 @@ Result<> extract_features(Run& run) {
   uint64_t total = 0, done = 0;
   for (const CameraGroup& group : groups) total += group.names.size();
   const process::AdjustedProgress progress(run.context, [&](process::StepProgress& step) {
-    if (step.unit != "images") return;
-    step.current += done;
-    step.total = total;
-    step.fraction = static_cast<float>(step.current) / static_cast<float>(total);
+    if (step.unit == "images") process::count_in_whole(step, done, total);
   });
   for (const CameraGroup& group : groups) {
     TRY(run.cancel().check());

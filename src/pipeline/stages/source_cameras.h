@@ -12,6 +12,7 @@ struct SourceCameras {
   reconstruction::CameraGroups groups;
   // But for pictures that were added to a finished project and were taken with its camera.
   std::optional<uint32_t> reused_camera;
+  bool unlike = false;  // the user says that it is that camera, but the pictures don't fit it
 };
 
 // Of a source whose pictures are prepared. The finished project that others are added to has no
