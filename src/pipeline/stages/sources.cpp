@@ -101,10 +101,13 @@ Result<> take_frames(Run& run, const MaterialInput& material, size_t index,
   source.working_dimensions = {size.sfm_width, size.sfm_height};
   source.frames = frame_state(frames.plan, frames.frame_count, frames.mask_count);
   source.frames->image_format = frames.image_format;
-  auto& telemetry = run.inputs().telemetry;
-  if (telemetry && telemetry->source_id == source.id &&
-      telemetry->source_identity == source.identity)
+  if (std::get<MaterialInputs>(run.inputs().request.value).items.size() == 1) {
+    auto& telemetry = run.inputs().telemetry;
+    if (!telemetry) telemetry.emplace();
+    telemetry->source_id = source.id;
+    telemetry->source_identity = source.identity;
     telemetry->frame_plan = frames.metrics;
+  }
 
   TRY(share_pictures(run, images, index, source));
   if (frames.plan.selected_frames.empty()) return {};  // taken at a rate, wherever they fell
