@@ -84,13 +84,13 @@ Result<TaskServiceSetup> generation_setup(const Path& folder, const engines::Eng
         return pipeline::dispatch_generation_run({paths, engines}, run);
       },
       .check_inputs =
-          [engines](const pipeline::GenerationInputs& inputs, const pipeline::InputRules& rules) {
-            process::RunContext run;
+          [engines](const pipeline::GenerationInputs& inputs, const pipeline::InputRules& rules,
+                    process::RunContext& run) {
             return pipeline::validate_generation_inputs(engines, inputs, rules, run);
           },
       .check_reshoot = [engines](const pipeline::ReshootRequest& request,
-                                 const pipeline::GenerationInputs& inputs) -> Result<> {
-        process::RunContext run;
+                                 const pipeline::GenerationInputs& inputs,
+                                 process::RunContext& run) -> Result<> {
         TRY(pipeline::confirm_reshoot(engines, request, inputs, run));
         return {};
       }};

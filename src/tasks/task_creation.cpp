@@ -67,7 +67,8 @@ ServiceResult<std::optional<pipeline::ReshootRequest>> requested_reshoot(const V
 }
 
 ServiceResult<TaskRecord> new_task(const TaskRequest& request, const Value& normal,
-                                   const TaskServiceSetup& setup) {
+                                   const TaskServiceSetup& setup, const Caller& caller) {
+  process::RunContext look = caller.context();
   RequestParameters parameters = normal;
   TRY(set_request_camera_grouping_version(parameters, pipeline::kCameraGroupingPolicy));
   TRY(set_request_image_preparation_version(parameters, kImagePreparationVersion));
@@ -75,6 +76,7 @@ ServiceResult<TaskRecord> new_task(const TaskRequest& request, const Value& norm
   const auto input_path = platform::real_path(request.input_path);
   if (!input_path) return fail("INVALID_PATH", "本地输入不存在或不可访问");
   auto inputs = TRY(read_member<GenerationInputs>(*parameters, "inputs"));
+  TRY(caller.check(inputs.value_or(pipeline::single_input(*input_path))));
   if (inputs) {
     TRY(pipeline::find_colmap_model_in_inputs(*inputs));
   } else if (TRY(pipeline::probe_colmap_data(*input_path))) {
@@ -84,11 +86,13 @@ ServiceResult<TaskRecord> new_task(const TaskRequest& request, const Value& norm
   const auto policy = TRY(read_member<presets::GenerationPolicy>(*parameters, "generationPolicy"));
   if (!inputs && type == ProjectInputType::kImages) inputs = single_folder(*input_path);
   if (inputs)
-    TRY(setup.check_inputs(*inputs, {.policy = policy.value_or(presets::GenerationPolicy()),
-                                     .quality = request.quality}));
+    TRY(setup.check_inputs(
+        *inputs,
+        {.policy = policy.value_or(presets::GenerationPolicy()), .quality = request.quality},
+        look));
   const auto reshoot = TRY(requested_reshoot(*parameters));
   if (reshoot)
-    TRY(setup.check_reshoot(*reshoot, inputs.value_or(pipeline::single_input(*input_path))));
+    TRY(setup.check_reshoot(*reshoot, inputs.value_or(pipeline::single_input(*input_path)), look));
   if (!request.projects_root.is_absolute()) return fail("INVALID_PATH", "项目根目录必须为绝对路径");
 
   const auto source_project_id = reshoot ? std::optional(reshoot->source_project_id) : std::nullopt;
@@ -120,24 +124,21 @@ ServiceResult<TaskRecord> new_task(const TaskRequest& request, const Value& norm
 
 }  // namespace
 
-ServiceResult<TaskRecord> TaskService::create(const TaskRequest& request) {
+ServiceResult<TaskRecord> TaskService::create(const TaskRequest& request, const Caller& caller) {
+  TRY(recover());
   const Value parameters = TRY(normal_parameters(request.parameters));
-  {
-    std::lock_guard changes(changes_);
-    TRY(recover());
-    if (auto made = TRY(find_created(request, parameters))) return *std::move(made);
-  }
-  // Looking at the captures may take long; other tasks can be listed and cancelled meanwhile.
-  TaskRecord task = TRY(new_task(request, parameters, setup_));
+  if (auto made = TRY(find_created(request, parameters))) return *std::move(made);
+  TaskRecord task = TRY(new_task(request, parameters, setup_, caller));
+  TRY(caller.cancel.check());
 
-  std::lock_guard changes(changes_);
+  std::lock_guard creations(creations_);
   if (auto made = TRY(find_created(request, parameters))) return *std::move(made);
   store_.put(task);
   if (const auto saved = store_.save(task.task_id); !saved) {
     store_.erase(task.task_id);
     return std::unexpected(saved.error());
   }
-  announce(task.task_id);
+  news_.add_change(task.task_id);
   return task;
 }
 

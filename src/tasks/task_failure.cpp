@@ -18,18 +18,48 @@ std::string without_introduction(std::string text) {
   return text;
 }
 
-// Which step before the first stage has failed, on a line of its own below the message.
-std::string failed_preparation(const Error& error) {
-  for (std::string_view line : lines(error.context())) {
-    if (!line.starts_with(kPreparation)) continue;
-    std::string told = fmt::format("\n{}", line);
-    if (const auto substep = error.context_value("io_substep"))
-      told += fmt::format("; io_substep={}", *substep);
-    if (const auto kind = error.io_kind()) told += fmt::format("; error_kind={}", name_of(*kind));
-    if (const auto number = error.os_error()) told += fmt::format("; os_error={}", *number);
-    return told;
-  }
+// Which step before the first stage has failed, as its context tells it: "name=value; name=value".
+std::string_view failed_preparation(const Error& error) {
+  for (std::string_view line : lines(error.context()))
+    if (line.starts_with(kPreparation)) return line;
   return "";
+}
+
+// For people, on a line of its own below the message.
+std::string told_preparation(const Error& error) {
+  const std::string_view line = failed_preparation(error);
+  if (line.empty()) return "";
+  std::string told = fmt::format("\n{}", line);
+  if (const auto substep = error.context_value("io_substep"))
+    told += fmt::format("; io_substep={}", *substep);
+  if (const auto kind = error.io_kind()) told += fmt::format("; error_kind={}", name_of(*kind));
+  if (const auto number = error.os_error()) told += fmt::format("; os_error={}", *number);
+  return told;
+}
+
+// For programs.
+json::Value described_preparation(const Error& error) {
+  std::string_view line = failed_preparation(error);
+  if (line.empty()) return nullptr;
+  line.remove_prefix(kPreparation.size());
+  const auto part = [&](std::string_view name) -> json::Value {
+    for (std::string_view member : split(line, ';'))
+      if (const auto value = trim(member); value.starts_with(name))
+        return value.substr(name.size());
+    return nullptr;
+  };
+  const auto text = [](const auto& value) {
+    return value ? json::Value(std::string(*value)) : json::Value();
+  };
+  const auto kind = error.io_kind();
+  const auto number = error.os_error();
+  return json::Object{{"preparationId", text(error.context_value("preparation_id"))},
+                      {"operation", part("retry_preparation_operation=")},
+                      {"pathRole", part("path_role=")},
+                      {"cache", part("cache=")},
+                      {"ioSubstep", text(error.context_value("io_substep"))},
+                      {"errorKind", kind ? json::Value(name_of(*kind)) : json::Value()},
+                      {"osError", number ? json::Value(*number) : json::Value()}};
 }
 
 std::string_view code_of(const Error& error) {
@@ -44,8 +74,11 @@ std::string_view code_of(const Error& error) {
 TaskError describe_failure(const Error& error, const TaskRecord& task) {
   const engines::SafePipelineError safe = engines::to_safe_pipeline_error(error);
   TaskError described{.code = safe.code,
-                      .message = without_introduction(safe.message) + failed_preparation(error)};
+                      .message = without_introduction(safe.message) + told_preparation(error)};
   if (error.is_cancelled()) return described;
+  // The user can choose another graphics card.
+  if (std::string code = ServiceError(error).code; code.starts_with("GPU_SELECTION_"))
+    described.code = std::move(code);
 
   described.failed_stage = task.stage;
   described.failure_id = platform::random_uuid();
@@ -68,12 +101,15 @@ ServiceError run_failure_error(const Error& error, const std::optional<Uuid>& ta
                                const std::optional<Uuid>& run_id) {
   engines::SafePipelineError safe = engines::to_safe_pipeline_error(error);
   if (!error.is_cancelled()) safe.failure_id = platform::random_uuid();
-  safe.message += failed_preparation(error);
+  safe.message += told_preparation(error);
   ServiceError failure = ServiceError::of(std::string(code_of(error)), safe.message);
   failure.task_id = task_id;
   failure.run_id = run_id;
-  if (const auto details = json::compact_text(safe))
-    failure.details = fmt::format(R"({{"pipelineError":{}}})", *details);
+  if (auto described = json::to_value(safe)) {
+    const json::Object details{{"pipelineError", *std::move(described)},
+                               {"preparation", described_preparation(error)}};
+    if (auto text = json::compact_text(json::Value(details))) failure.details = *std::move(text);
+  }
   return failure;
 }
 

@@ -1,5 +1,6 @@
 // From a saved task to a run that works: everything that it depends on is looked at again, and
 // nothing has changed when it is refused.
+#include "base/threads.h"
 #include "json/json.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
@@ -11,6 +12,7 @@
 #include "project/catalog.h"
 #include "tasks/actual_configuration.h"
 #include "tasks/creation_intent.h"
+#include "tasks/generation_lock.h"
 #include "tasks/task_failure.h"
 #include "tasks/task_order.h"
 #include "tasks/task_run.h"
@@ -19,6 +21,7 @@ namespace torvane::tasks {
 namespace {
 
 using json::Value;
+using namespace std::chrono_literals;
 
 bool can_be_continued(TaskStatus status) {
   return status == TaskStatus::kFailed || status == TaskStatus::kCancelled ||
@@ -41,7 +44,8 @@ ServiceResult<> check_saved_versions(const TaskRecord& task) {
 Result<pipeline::PipelineStateFile> load_state(const Uuid& project, const Path& folder) {
   const project::ProjectPaths paths = project::build_project_paths(project, folder);
   pipeline::PreparationLog log(paths);
-  return TRY(pipeline::read_project_documents(paths, log)).state;
+  return TRY_CONTEXT(pipeline::read_project_documents(paths, log), "preparation_id=" + log.id())
+      .state;
 }
 
 // What the project has settled holds for all its runs.
@@ -70,7 +74,9 @@ ServiceResult<> look_up_project(const Uuid& id) {
     TRY(load_state(id, TRY(project::find_index_entry(id)).path));
     return {};
   }();
-  if (found || found.error().detail() == "项目索引中不存在该项目") return {};
+  if (found) return {};
+  if (found.error().detail() == "项目索引中不存在该项目")
+    return fail("TASK_NOT_FOUND", "项目任务不存在");
   return std::unexpected(run_failure_error(found.error(), std::nullopt, std::nullopt));
 }
 
@@ -139,41 +145,41 @@ ServiceError busy(const TaskRecord& active) {
   return error;
 }
 
-ServiceResult<platform::FileLock> take_generation_lock(const Path& path) {
-  TRY(platform::create_folders(path.parent_path()));
-  auto lock = platform::FileLock::take(path, platform::LockWait::kNo);
-  if (lock) return *std::move(lock);
-  if (lock.error().io_kind() != IoKind::kWouldBlock) return std::unexpected(lock.error());
-  return fail("TASK_BUSY", "Generation execution is locked: " + lock.error().detail());
-}
-
 }  // namespace
 
-ServiceResult<LaunchOutcome> TaskService::start(const Uuid& task_id) {
-  return launch(task_id, std::nullopt);
+ServiceResult<LaunchOutcome> TaskService::start(const Uuid& task_id, const Caller& caller) {
+  return launch(task_id, std::nullopt, caller);
 }
 
-ServiceResult<LaunchOutcome> TaskService::continue_run(const Uuid& task_id, const Uuid& run_id) {
-  return launch(task_id, run_id);
+ServiceResult<LaunchOutcome> TaskService::continue_run(const Uuid& task_id, const Uuid& run_id,
+                                                       const Caller& caller) {
+  return launch(task_id, run_id, caller);
 }
 
-ServiceResult<LaunchOutcome> TaskService::resume_project(const Uuid& project_id) {
-  const std::vector<TaskRecord> tasks = TRY(list());
+ServiceResult<LaunchOutcome> TaskService::resume_project(const Uuid& project_id,
+                                                         const Caller& caller) {
+  std::vector<TaskRecord> tasks = TRY(list());
   const TaskRecord* task = first_task_of_project(tasks, project_id);
   if (!task) {
     for (const TaskRecord& other : tasks)
       if (is_active(other.status)) return std::unexpected(busy(other));
     TRY(look_up_project(project_id));
-    return fail("TASK_NOT_FOUND", "项目任务不存在");
+    TRY(adopt_projects());
+    tasks = TRY(list());
+    task = first_task_of_project(tasks, project_id);
   }
+  if (!task) return fail("TASK_NOT_FOUND", "项目任务不存在");
   if (!task->run_id) return fail("INVALID_DATA", "The saved task execution identity is missing");
-  return continue_run(task->task_id, *task->run_id);
+  return continue_run(task->task_id, *task->run_id, caller);
 }
 
+// The lock file is taken first: whoever can't generate now needn't wait until all captures have
+// been looked at.
 ServiceResult<LaunchOutcome> TaskService::launch(const Uuid& task_id,
-                                                 const std::optional<Uuid>& after_run) {
-  std::lock_guard changes(changes_);
-  TRY(recover());
+                                                 const std::optional<Uuid>& after_run,
+                                                 const Caller& caller) {
+  TRY(recover_first());
+  const auto launching = TRY(lock_unless_cancelled(launches_, caller.cancel));
   const std::optional<TaskRecord> before = store_.find(task_id);
   if (!before) return fail("TASK_NOT_FOUND", "任务不存在");
   const bool continued = after_run.has_value();
@@ -184,51 +190,66 @@ ServiceResult<LaunchOutcome> TaskService::launch(const Uuid& task_id,
   if (continued && !can_be_continued(before->status))
     return fail("TASK_NOT_RESUMABLE",
                 "Only failed, cancelled, or interrupted tasks may be continued");
-  for (const TaskRecord& other : store_.all())
-    if (is_active(other.status)) return std::unexpected(busy(other));
+  const auto works = [](const TaskRecord& task) { return is_active(task.status); };
+  if (const auto other = store_.find_if(works)) return std::unexpected(busy(*other));
+  TRY(let_last_run_leave(caller.cancel));
+  platform::FileLock lock = TRY(take_generation_lock(setup_.generation_lock));
 
   TaskRecord task = *before;
   if (task.project_id) {
     TRY(continue_in_project(task));
   } else {
-    TRY(prepare_first_run(task));
+    TRY(prepare_first_run(task, caller));
   }
+  TRY(caller.cancel.check());
   const Uuid run_id = platform::random_uuid();
-  platform::FileLock lock = TRY(take_generation_lock(setup_.generation_lock));
   if (!task.project_id) TRY(take_creation_intent(task, run_id));
   begin_run(task, run_id, continued);
 
   store_.put(task);
-  if (const auto saved = store_.save(task_id); !saved) {
-    store_.put(*before);
-    return std::unexpected(saved.error());
+  ServiceResult<> begun = store_.save(task_id);
+  if (begun) {
+    const auto run = std::make_shared<Run>(*this, task, std::move(lock));
+    run->context.authorized_roots = caller.authorized_roots;
+    begun = begin(run, task);
   }
-  const auto run = std::make_shared<Run>(*this, task, std::move(lock));
-  {
-    std::lock_guard slot(mutex_);
-    run_ = run;
-  }
-  announce(task_id);
-  const RunOrder order{task, [this, run = run.get()](const project::ProjectMetadata& project) {
-                         return bind_project(*run, project);
-                       }};
-  try {
-    worker_ = std::jthread([this, run, order] { work(run, order); });
-  } catch (const std::system_error& error) {
-    // The system gives no more threads. The task is what it was, and others can run.
-    {
-      std::lock_guard slot(mutex_);
-      run_.reset();
-    }
+  if (!begun) {
     store_.put(*before);
-    TRY(store_.save(task_id));
-    announce(task_id);
-    return fail("START_FAILED", error.what());
+    (void)store_.save(task_id);
+    return std::unexpected(begun.error());
   }
   return LaunchOutcome{task_id, task.revision, task.status, run_id, true};
 }
 
-ServiceResult<> TaskService::prepare_first_run(TaskRecord& task) {
+// The task of the latest run has ended, but its thread may still be busy with that.
+Result<> TaskService::let_last_run_leave(const CancelToken& cancel) const {
+  std::unique_lock lock(mutex_);
+  while (run_) {
+    TRY(cancel.check());
+    idle_.wait_for(lock, 100ms);
+  }
+  return {};
+}
+
+ServiceResult<> TaskService::begin(const std::shared_ptr<Run>& run, const TaskRecord& task) {
+  const RunOrder order{task, [this, run = run.get()](const project::ProjectMetadata& project) {
+                         return bind_project(*run, project);
+                       }};
+  std::unique_lock slot(mutex_);
+  run_ = run;
+  slot.unlock();
+  try {
+    worker_ = std::jthread([this, run, order] { work(run, order); });
+  } catch (const std::system_error& error) {  // the system gives no more threads
+    slot.lock();
+    run_.reset();
+    return fail("START_FAILED", error.what());
+  }
+  news_.add_change(run->task_id);
+  return {};
+}
+
+ServiceResult<> TaskService::prepare_first_run(TaskRecord& task, const Caller& caller) {
   if (!task.generation_policy) {
     task.planner_enabled = true;
     task.configuration = presets::current_pipeline_config()->document;
@@ -236,36 +257,44 @@ ServiceResult<> TaskService::prepare_first_run(TaskRecord& task) {
     task.generation_policy = TRY(json::from_value<presets::GenerationPolicy>(
         *task.request_parameters->find("generationPolicy")));
   }
+  process::RunContext look = caller.context();
   const Value parameters = task.request_parameters.value_or(json::Object());
-  if (const Value* saved = parameters.find("inputs"); saved && !saved->is_null()) {
-    const auto inputs = TRY(json::from_value<pipeline::GenerationInputs>(*saved));
-    TRY(setup_.check_inputs(inputs, {.policy = *task.generation_policy,
-                                     .camera_grouping_policy = task.camera_grouping_policy_version,
-                                     .quality = task.quality}));
+  const Value* saved = parameters.find("inputs");
+  if (!saved || saved->is_null()) {
+    TRY(caller.check(pipeline::single_input(task.input_path)));
+    return check_single_source(task, parameters);
   }
+  const auto inputs = TRY(json::from_value<pipeline::GenerationInputs>(*saved));
+  TRY(caller.check(inputs));
+  TRY(setup_.check_inputs(inputs,
+                          {.policy = *task.generation_policy,
+                           .camera_grouping_policy = task.camera_grouping_policy_version,
+                           .quality = task.quality},
+                          look));
   return check_single_source(task, parameters);
 }
 
 Result<> TaskService::bind_project(Run& run, const project::ProjectMetadata& project) {
-  std::lock_guard changes(changes_);
-  const auto task = store_.find(run.task_id);
-  if (!task) return fail("Task not found");
-  if (task->run_id != run.run_id || !is_active(task->status))
-    return fail("The task execution has changed");
-  const auto& intent = task->creation_intent;
-  if (project.workspace_task_id != run.task_id ||
-      (intent && (project.id != intent->project_id ||
-                  !same_path(project.project_path, intent->project_path))))
-    return fail("Project creation binding mismatch");
-
-  store_.change(run.task_id, [&](TaskRecord& bound) {
-    bound.project_id = project.id;
-    bound.project_path = project.project_path;
-    ++bound.revision;
+  Result<> bound = fail("Task not found");
+  store_.change(run.task_id, [&](TaskRecord& task) {
+    const auto& intent = task.creation_intent;
+    if (task.run_id != run.run_id || !is_active(task.status)) {
+      bound = fail("The task execution has changed");
+    } else if (project.workspace_task_id != run.task_id ||
+               (intent && (project.id != intent->project_id ||
+                           !same_path(project.project_path, intent->project_path)))) {
+      bound = fail("Project creation binding mismatch");
+    } else {
+      task.project_id = project.id;
+      task.project_path = project.project_path;
+      ++task.revision;
+      bound = {};
+    }
   });
+  TRY(bound);
   if (const auto saved = store_.save(run.task_id); !saved) return fail(saved.error().text());
   begin_journal(run);
-  announce(run.task_id);
+  news_.add_change(run.task_id);
   return {};
 }
 

@@ -6,8 +6,9 @@
 #include "pipeline/publication/publication_record.h"
 #include "pipeline/publication/published_output.h"
 #include "pipeline/state/run_documents.h"
-#include "platform/file_lock.h"
 #include "project/project_documents.h"
+#include "tasks/generation_lock.h"
+#include "tasks/project_end.h"
 #include "tasks/task_order.h"
 #include "tasks/task_service.h"
 
@@ -19,6 +20,7 @@ using pipeline::PublicationTransaction;
 using pipeline::PublishedState;
 
 constexpr const char* kUnavailable = "ARTIFACT_UNAVAILABLE";
+constexpr const char* kLostModel = "项目产物当前不可访问，可以使用现有恢复入口检查并修复";
 
 bool names_output(const TaskRecord& task, const PublicationTransaction& transaction) {
   const auto result = task.result ? json::from_value<PipelineResult>(*task.result)
@@ -52,26 +54,11 @@ void change(TaskRecord& task, TaskStatus status) {
 
 // The next run writes on in the same files.
 void close_abandoned_logs(TaskRecord& task) {
-  if (!task.project_path || task.runs.empty()) return;
+  if (!task.project_path || task.runs.empty() || task.runs.back().ended_at) return;
   TaskRun& run = task.runs.back();
   if (auto journal = activity::find_abandoned_journal(*task.project_path, run.run_id))
     activity::register_run_log(run.logs, *std::move(journal));
   activity::close_run_logs(run.logs);
-}
-
-void interrupt(TaskRecord& task) {
-  change(task, TaskStatus::kInterrupted);
-  if (!task.project_path || !task.project_id) return;
-  const auto changed = project::update_project_metadata(
-      *task.project_path, *task.project_id, [&](project::ProjectMetadata& project) -> Result<> {
-        if (project.status == ProjectSummaryStatus::kRunning)
-          project.status = ProjectSummaryStatus::kInterrupted;
-        project.duration_ms = std::max(project.duration_ms.value_or(0), task.elapsed_ms);
-        return {};
-      });
-  if (!changed)
-    log::warning("tasks", "Could not mark the project of task {} as interrupted: {}",
-                 task.task_id.text(), changed.error().text());
 }
 
 Result<> complete(TaskRecord& task, const PublicationTransaction& transaction) {
@@ -93,68 +80,127 @@ Result<> complete(TaskRecord& task, const PublicationTransaction& transaction) {
   return {};
 }
 
-// The publication that the task tells of now, if any.
-Result<std::optional<PublicationTransaction>> repair(TaskRecord& task) {
+void lose_model(TaskRecord& task, const std::string& reason) {
+  change(task, TaskStatus::kInterrupted);
+  task.result.reset();
+  task.error = TaskError{.code = kUnavailable, .message = reason};
+}
+
+// True when the task tells of a publication now.
+Result<bool> repair(TaskRecord& task) {
   if (task.project_path) {
-    auto output = TRY(pipeline::check_published_output(*task.project_path));
+    const auto output = TRY(pipeline::check_published_output(*task.project_path));
     if (output.state == PublishedState::kVerified) {
       TRY(complete(task, *output.transaction));
-      return std::move(output.transaction);
+      return true;
     }
     if (output.state != PublishedState::kNone) {
       log::warning("tasks", "Committed publication artifact is unavailable: task {}: {}",
                    task.task_id.text(),
                    output.mismatch.empty() ? "final.ply is missing" : output.mismatch);
-      change(task, TaskStatus::kInterrupted);
-      task.result.reset();
-      task.error = TaskError{.code = kUnavailable,
-                             .message = "项目产物当前不可访问，可以使用现有恢复入口检查并修复"};
-      return std::nullopt;
+      lose_model(task, kLostModel);
+      return false;
     }
   }
-  if (is_active(task.status)) interrupt(task);
-  return std::nullopt;
+  settle_project(task);
+  return false;
 }
 
 }  // namespace
 
 ServiceResult<> TaskService::recover() {
-  if (!loaded_) {
-    TRY(store_.load());
-    loaded_ = true;
-    TRY(store_.save());
-  }
-  return repaired_ ? ServiceResult<>() : repair_tasks();
+  if (repaired_) return {};
+  std::unique_lock recovery(recovery_, std::defer_lock);
+  // What is known meanwhile is true enough for a list.
+  if (loaded_ && !recovery.try_lock()) return {};
+  if (!recovery.owns_lock()) recovery.lock();
+  if (!loaded_) TRY(load());
+  return repair_tasks();
 }
 
-// Not while a program generates: what looks abandoned here may be its very project.
+ServiceResult<> TaskService::recover_first() {
+  if (repaired_) return {};
+  std::lock_guard recovery(recovery_);
+  if (!loaded_) TRY(load());
+  return repair_tasks();
+}
+
+// The folder is this program's alone from now on: no task in it is running.
+ServiceResult<> TaskService::load() {
+  TRY(platform::create_folders(setup_.folder));
+  auto owner = platform::FileLock::take(setup_.folder / "owner.lock", platform::LockWait::kNo);
+  if (!owner) {
+    if (owner.error().os_error()) return std::unexpected(owner.error());
+    return fail("TASK_BUSY", fmt::format("{} are already in use: {}", setup_.records_name,
+                                         owner.error().detail()));
+  }
+  TRY(store_.load());
+  for (TaskRecord& task : store_.all()) {
+    if (is_up_to_date(task)) continue;
+    doubtful_.push_back(task.task_id);
+    if (!is_active(task.status)) continue;
+    change(task, TaskStatus::kInterrupted);
+    store_.put(std::move(task));
+  }
+  TRY(store_.save());
+  owner_ = *std::move(owner);
+  loaded_ = true;
+  for (const Uuid& id : doubtful_) news_.add_change(id);
+  return {};
+}
+
+// Not while another program generates: it may work in the very project of a task. Only a held lock
+// says so; who can't open the lock file at all would wait for ever.
 ServiceResult<> TaskService::repair_tasks() {
-  std::vector<TaskRecord> tasks = store_.all();
-  std::erase_if(tasks, is_up_to_date);
-  if (!tasks.empty()) {
-    TRY(platform::create_folders(setup_.generation_lock.parent_path()));
-    const auto lock = platform::FileLock::take(setup_.generation_lock, platform::LockWait::kNo);
-    if (!lock) return {};
-    std::vector<std::pair<Path, Uuid>> published;
-    for (TaskRecord& task : tasks) {
-      if (is_active(task.status)) close_abandoned_logs(task);
-      const auto transaction = repair(task);
-      if (!transaction) {
-        log::warning("tasks", "Could not bring task {} up to date: {}", task.task_id.text(),
-                     transaction.error().text());
-        if (is_active(task.status)) interrupt(task);
-      } else if (*transaction) {
-        published.emplace_back(*task.project_path, (*transaction)->transaction_id);
-      }
-      store_.put(std::move(task));
-    }
-    TRY(store_.save());
-    for (const auto& [project, id] : published) {
-      if (const auto told = pipeline::reconcile_publication(project, id); !told)
-        log::warning("tasks", "Could not finalize publication task view: {}", told.error().text());
+  if (repaired_) return {};
+  std::optional<platform::FileLock> generation;
+  if (!doubtful_.empty()) {
+    auto lock = take_generation_lock(setup_.generation_lock);
+    if (!lock && lock.error().code == "TASK_BUSY") return {};
+    if (lock) {
+      generation = *std::move(lock);
+    } else {
+      log::warning("tasks", "generation.lock: {}", lock.error().text());
     }
   }
+  std::vector<Path> published;
+  for (const Uuid& id : doubtful_) {
+    std::optional<TaskRecord> task = store_.find(id);
+    if (!task) continue;
+    const uint64_t revision = task->revision;
+    if (task->status == TaskStatus::kInterrupted) close_abandoned_logs(*task);
+    const auto told = repair(*task);
+    if (!told) {
+      log::warning("tasks", "Could not bring task {} up to date: {}", id.text(),
+                   told.error().text());
+      settle_project(*task);
+    } else if (*told) {
+      published.push_back(*task->project_path);
+    }
+    store_.change(id, [&](TaskRecord& known) {
+      if (known.revision == revision) known = *std::move(task);
+    });
+  }
+  TRY(store_.save());
+  std::ranges::for_each(published, finish_publication);
+  for (const Uuid& id : std::exchange(doubtful_, {})) news_.add_change(id);
   repaired_ = true;
+  return {};
+}
+
+ServiceResult<> TaskService::report_lost_model(const Uuid& project_id, const std::string& reason) {
+  TRY(recover());
+  const auto has_lost = [&](const TaskRecord& task) {
+    return task.project_id == project_id && task.status == TaskStatus::kCompleted &&
+           !task.project_deleted;
+  };
+  const auto found = store_.find_if(has_lost);
+  if (!found) return {};
+  store_.change(found->task_id, [&](TaskRecord& task) {
+    if (has_lost(task)) lose_model(task, reason.empty() ? kLostModel : reason);
+  });
+  TRY(store_.save(found->task_id));
+  news_.add_change(found->task_id);
   return {};
 }
 

@@ -2,10 +2,10 @@
 
 #include "base/log.h"
 #include "json/json.h"
-#include "pipeline/publication/published_output.h"
 #include "presets/current_config.h"
 #include "project/document.h"
 #include "tasks/actual_configuration.h"
+#include "tasks/project_end.h"
 #include "tasks/task_failure.h"
 #include "tasks/task_order.h"
 
@@ -66,17 +66,6 @@ void read_back_state(TaskRecord& task) {
     task.resolved_hardware = task.runs.back().resolved_hardware = *std::move(plan);
 }
 
-// The task's record tells of the published model from now on.
-void finish_publication(const Path& project) {
-  const auto done = [&]() -> Result<> {
-    const auto transaction = TRY(pipeline::load_publication_transaction(project));
-    return transaction ? pipeline::reconcile_publication(project, transaction->transaction_id)
-                       : Result<>();
-  }();
-  if (!done)
-    log::warning("tasks", "Could not finalize publication task view: {}", done.error().text());
-}
-
 void end_record(TaskRecord& task, const Result<PipelineResult>& result) {
   task.result.reset();
   if (result) {
@@ -110,6 +99,12 @@ TaskService::Run::Run(TaskService& service, const TaskRecord& task, platform::Fi
   };
 }
 
+void TaskService::Run::save_soon() {
+  std::lock_guard lock(mutex);
+  unsaved = urgent = true;
+  news.notify_all();
+}
+
 void TaskService::work(const std::shared_ptr<Run>& run, const RunOrder& order) {
   if (order.task.project_path) begin_journal(*run);
   std::jthread attendant([&](const std::stop_token& over) { attend(*run, over); });
@@ -137,17 +132,17 @@ void TaskService::begin_journal(Run& run) {
   run.journal.start(*task->project_path, header);
 }
 
-// Keeps the file and the listener up to date while the run works.
+// Keeps the files up to date while the run works.
 void TaskService::attend(Run& run, const std::stop_token& over) {
-  Run::Clock::time_point next_tick = run.start + 1s, next_save = run.start;
-  bool journal_known = false, save = false, tell = false;
+  Run::Clock::time_point next_second = run.start, next_save = run.start;
+  bool journal_known = false;
   while (!over.stop_requested()) {
+    bool save = false, news = false;
     {
       std::unique_lock lock(run.mutex);
       run.news.wait_for(lock, over, 250ms, [&] { return run.urgent; });
-      save = save || run.urgent || (run.unsaved && Run::Clock::now() >= next_save);
-      tell = tell || !run.events.empty();
-      run.urgent = false;
+      news = std::exchange(run.urgent, false);
+      save = news || (run.unsaved && Run::Clock::now() >= next_save);
       if (save) run.unsaved = false;
     }
     const auto journal = journal_known ? std::nullopt : run.journal.registration();
@@ -155,20 +150,21 @@ void TaskService::attend(Run& run, const std::stop_token& over) {
       journal_known = true;
       register_log(run, *journal);
     }
-    if (Run::Clock::now() >= next_tick) {
-      run.progress.tick();
-      next_tick = Run::Clock::now() + 1s;
+    if (news || Run::Clock::now() >= next_second) {
+      if (const auto task = store_.find(run.task_id)) running_task_.show(*task);
+      if (running_task_.is_asked_to_stop(run.run_id)) (void)cancel(run.task_id, run.run_id);
     }
-    const std::unique_lock changes(changes_, std::try_to_lock);
-    if (!changes.owns_lock()) continue;  // whoever has it may work for long; the next time, then
-    if (std::exchange(save, false)) {
+    if (Run::Clock::now() >= next_second) {
+      run.progress.tick();
+      next_second = Run::Clock::now() + 1s;
+    }
+    if (save) {
       const auto begin = Run::Clock::now();
       if (const auto saved = store_.save(); !saved)
         log::warning("tasks", "Could not save the progress: {}", saved.error().text());
       // However many tasks there are, saving them takes a twentieth of the time at most.
       next_save = begin + std::max<Run::Clock::duration>(2s, 20 * (Run::Clock::now() - begin));
     }
-    if (std::exchange(tell, false)) announce(run.task_id);
   }
 }
 
@@ -183,11 +179,13 @@ void TaskService::apply(Run& run, PipelineEvent event) {
   });
   if (!applied) return;
   run.journal.record(event);
+  news_.add_event(event);
+  if (urgent || event.level == activity::EventLevel::kError) {
+    news_.add_change(run.task_id);
+    return run.save_soon();
+  }
   std::lock_guard lock(run.mutex);
-  run.events.add(event);
   run.unsaved = true;
-  run.urgent = run.urgent || urgent || event.level == activity::EventLevel::kError;
-  if (run.urgent) run.news.notify_all();
 }
 
 void TaskService::apply(Run& run, const process::ProcessEvent& event) {
@@ -213,7 +211,6 @@ void TaskService::register_log(Run& run, activity::RegisteredLog log) {
 
 void TaskService::finish(Run& run, const Result<PipelineResult>& result) {
   const auto journal = run.journal.close();
-  std::lock_guard changes(changes_);
   std::optional<TaskRecord> task = store_.find(run.task_id);
   const bool is_current = task && task->run_id == run.run_id;
   if (is_current) {
@@ -224,19 +221,26 @@ void TaskService::finish(Run& run, const Result<PipelineResult>& result) {
     const auto elapsed = Run::Clock::now() - run.start;
     task->elapsed_ms = task->elapsed_offset_ms +
                        std::chrono::duration_cast<std::chrono::milliseconds>(elapsed).count();
-    end_record(*task, result);
-    store_.put(*task);
+    store_.change(run.task_id, [&](TaskRecord& latest) {
+      task->revision = latest.revision;  // the user may have cancelled meanwhile
+      end_record(*task, result);
+      latest = *task;
+    });
+    settle_project(*task);
     if (const auto saved = store_.save(run.task_id); !saved) {
       log::error("tasks", "Could not persist task terminal state: {}", saved.error().text());
     } else if (result && task->project_path) {
       finish_publication(*task->project_path);
     }
+    running_task_.show(*task);
   }
   run.generation_lock.reset();
-  if (is_current) announce(run.task_id);
-  std::lock_guard lock(mutex_);
-  run_.reset();
+  {
+    std::lock_guard lock(mutex_);
+    run_.reset();
+  }
   idle_.notify_all();
+  if (is_current) news_.add_change(run.task_id);
 }
 
 }  // namespace torvane::tasks

@@ -4,7 +4,6 @@
 #include "activity/journal.h"
 #include "pipeline/run/progress.h"
 #include "platform/file_lock.h"
-#include "tasks/task_events.h"
 #include "tasks/task_service.h"
 
 namespace torvane::tasks {
@@ -13,6 +12,7 @@ struct TaskService::Run {
   using Clock = std::chrono::steady_clock;
 
   Run(TaskService& service, const TaskRecord& task, platform::FileLock lock);
+  void save_soon();
 
   const Uuid task_id, run_id;
   const Clock::time_point start = Clock::now();
@@ -24,9 +24,8 @@ struct TaskService::Run {
 
   std::mutex mutex;  // over the members below
   std::condition_variable_any news;
-  TaskEventBatch events;  // for the listener
   bool unsaved = false;
-  bool urgent = false;  // a new status or stage: saved and told at once
+  bool urgent = false;  // a new status or stage: saved at once
 };
 
 }  // namespace torvane::tasks

@@ -7,11 +7,21 @@
 namespace torvane::tasks {
 
 TaskService::TaskService(TaskServiceSetup setup)
-    : setup_(std::move(setup)), store_(setup_.folder) {}
+    : setup_(std::move(setup)),
+      running_task_(setup_.generation_lock),
+      store_(setup_.folder),
+      news_([this](const Uuid& id) {
+        auto task = store_.find(id);
+        return task ? std::move(task) : find_other_program(id);
+      }) {
+  if (setup_.shows_other_programs) watcher_ = std::jthread([this] { watch_other_programs(); });
+}
 
 TaskService::~TaskService() {
+  closing_.cancel();
   if (const auto run = current_run()) run->context.cancel.cancel();
   if (worker_.joinable()) worker_.join();
+  if (watcher_.joinable()) watcher_.join();
 }
 
 std::shared_ptr<TaskService::Run> TaskService::current_run() const {
@@ -19,45 +29,25 @@ std::shared_ptr<TaskService::Run> TaskService::current_run() const {
   return run_;
 }
 
-void TaskService::follow(TaskListener listener) {
-  std::lock_guard lock(mutex_);
-  listener_ = std::move(listener);
-}
-
-void TaskService::announce(const Uuid& task_id) {
-  std::unique_lock lock(mutex_);
-  const TaskListener listener = listener_;
-  lock.unlock();
-  std::optional<TaskRecord> task = store_.find(task_id);
-  if (!listener || !task) return;
-  TaskUpdate update{.task = *std::move(task)};
-  if (const auto run = current_run(); run && run->task_id == task_id) {
-    std::lock_guard events(run->mutex);
-    auto contents = run->events.take(update.task.run_id);
-    update.events = std::move(contents.events);
-    update.dropped_event_count = contents.dropped;
-  }
-  listener(update);
+TaskNews::Following TaskService::follow(TaskListener listener) {
+  return news_.follow(std::move(listener));
 }
 
 ServiceResult<std::vector<TaskRecord>> TaskService::list() {
-  {
-    std::lock_guard changes(changes_);
-    TRY(recover());
-  }
+  TRY(recover());
   std::vector<TaskRecord> tasks = store_.all();
+  if (setup_.shows_other_programs)
+    if (auto other = running_task_.read(); other && !store_.find(other->task_id))
+      tasks.push_back(*std::move(other));
   sort_tasks_newest_first(tasks);
   return tasks;
 }
 
 ServiceResult<TaskRecord> TaskService::find(const Uuid& task_id) {
-  {
-    std::lock_guard changes(changes_);
-    TRY(recover());
-  }
-  auto task = store_.find(task_id);
-  if (!task) return fail("TASK_NOT_FOUND", "任务不存在");
-  return *std::move(task);
+  TRY(recover());
+  if (auto task = store_.find(task_id)) return *std::move(task);
+  if (auto task = find_other_program(task_id)) return *std::move(task);
+  return fail("TASK_NOT_FOUND", "任务不存在");
 }
 
 ServiceResult<std::optional<TaskRecord>> TaskService::find_active() {
@@ -66,47 +56,54 @@ ServiceResult<std::optional<TaskRecord>> TaskService::find_active() {
   return std::nullopt;
 }
 
+// The run is told before anything is saved: neither a large file nor a full disk keeps it going.
 ServiceResult<TaskRecord> TaskService::cancel(const Uuid& task_id, const Uuid& run_id) {
-  std::lock_guard changes(changes_);
-  TRY(recover());
-  const auto before = store_.find(task_id);
-  if (!before) return fail("TASK_NOT_FOUND", "任务不存在");
-  if (before->run_id != run_id) return fail("STALE_RUN_ID", "取消请求不属于当前执行");
-  if (!is_active(before->status)) return *before;
+  const TaskRecord before = TRY(find(task_id));
+  if (before.run_id != run_id) return fail("STALE_RUN_ID", "取消请求不属于当前执行");
+  if (!is_active(before.status)) return before;
 
-  TaskRecord asked;
-  store_.change(task_id, [&](TaskRecord& task) {
-    task.status = TaskStatus::kCancelling;
-    task.updated_at = now();
-    ++task.revision;
+  TaskRecord asked = before;
+  const bool own = store_.change(task_id, [&](TaskRecord& task) {
+    if (task.run_id == run_id && is_active(task.status)) {
+      task.status = TaskStatus::kCancelling;
+      task.updated_at = now();
+      ++task.revision;
+    }
     asked = task;
   });
-  if (const auto saved = store_.save(task_id); !saved) {
-    store_.change(task_id, [&](TaskRecord& task) {  // the run goes on, and may have reported
-      task.status = before->status;
-      if (task.revision == asked.revision) task.revision = before->revision;
-    });
-    return std::unexpected(saved.error());
+  if (!own) {
+    TRY(running_task_.ask_to_stop(run_id));
+    asked.status = TaskStatus::kCancelling;
+  } else if (const auto run = current_run(); run && run->run_id == run_id) {
+    run->context.cancel.cancel();
+    run->save_soon();
   }
-  announce(task_id);
-  if (const auto run = current_run(); run && run->run_id == run_id) run->context.cancel.cancel();
+  news_.add_change(task_id);
   return asked;
 }
 
 ServiceResult<> TaskService::select_gpu(const Uuid& task_id,
                                         const process::GpuSelection& selection) {
-  std::lock_guard changes(changes_);
   TRY(recover());
-  std::optional<TaskRecord> task = store_.find(task_id);
-  if (!task) return fail("TASK_NOT_FOUND", "Task does not exist");
-  if (is_active(task->status)) return fail("TASK_BUSY", "Task is already running");
-  if (!task->request_parameters) task->request_parameters = json::Object();
-  if (!task->request_parameters->object()) return fail("INVALID_DATA", "Invalid task parameters");
-  task->request_parameters->set("gpuSelection", TRY(json::to_value(selection)));
-  task->gpu_selection = selection;
-  task->updated_at = now();
-  ++task->revision;
-  store_.put(*std::move(task));
+  const json::Value value = TRY(json::to_value(selection));
+  std::lock_guard launches(launches_);
+  ServiceResult<> selected = fail("TASK_NOT_FOUND", "Task does not exist");
+  store_.change(task_id, [&](TaskRecord& task) {
+    auto& parameters = task.request_parameters;
+    if (is_active(task.status)) {
+      selected = fail("TASK_BUSY", "Task is already running");
+    } else if (parameters && !parameters->object()) {
+      selected = fail("INVALID_DATA", "Invalid task parameters");
+    } else {
+      if (!parameters) parameters = json::Object();
+      parameters->set("gpuSelection", value);
+      task.gpu_selection = selection;
+      task.updated_at = now();
+      ++task.revision;
+      selected = {};
+    }
+  });
+  TRY(selected);
   return store_.save(task_id);
 }
 

@@ -1,8 +1,9 @@
 // Generations as tasks: each survives the program, can be stopped and goes on later. The console
 // and the desktop program use the same service; each roots it in a folder of its own.
 //
-// All calls may come from any thread. One generation runs at a time, on a thread of the service; a
-// lock file keeps out those of other programs.
+// All calls may come from any thread, also from a listener. Lists, look-ups and cancelling answer
+// at once. One generation runs at a time, on a thread of the service; a lock file keeps out those
+// of other programs.
 #pragma once
 
 #include <condition_variable>
@@ -10,9 +11,12 @@
 #include "pipeline/inputs/request_validation.h"
 #include "pipeline/reshoot/source/confirmation.h"
 #include "pipeline/run/pipeline_result.h"
-#include "process/run_context.h"
+#include "platform/file_lock.h"
 #include "project/project_metadata.h"
+#include "tasks/caller.h"
 #include "tasks/request_parameters.h"
+#include "tasks/running_task.h"
+#include "tasks/task_news.h"
 #include "tasks/task_store.h"
 
 namespace torvane::tasks {
@@ -27,19 +31,24 @@ using RunWork =
     std::function<Result<pipeline::PipelineResult>(const RunOrder&, process::RunContext&)>;
 
 // Refuses captures that can't be used, or that have changed since the user confirmed them.
-using InputCheck =
-    std::function<Result<>(const pipeline::GenerationInputs&, const pipeline::InputRules&)>;
+using InputCheck = std::function<Result<>(const pipeline::GenerationInputs&,
+                                          const pipeline::InputRules&, process::RunContext&)>;
 
 // The same for captures that are to be added to a finished project, and for that project.
-using ReshootCheck =
-    std::function<Result<>(const pipeline::ReshootRequest&, const pipeline::GenerationInputs&)>;
+using ReshootCheck = std::function<Result<>(
+    const pipeline::ReshootRequest&, const pipeline::GenerationInputs&, process::RunContext&)>;
 
 struct TaskServiceSetup {
-  Path folder;           // where tasks.json lies; no other program uses it meanwhile
+  Path folder;           // where tasks.json lies; one program at a time uses it
   Path generation_lock;  // the same file for all programs
   RunWork work;
   InputCheck check_inputs;
   ReshootCheck check_reshoot;
+  // The generation of another program is listed, followed and stopped like an own one, and becomes
+  // an own task when it has ended. For programs that show all there is.
+  bool shows_other_programs = false;
+  std::string records_name =
+      "Task records";  // in the refusal while another program uses the folder
 };
 
 struct TaskRequest {
@@ -60,14 +69,6 @@ struct LaunchOutcome {
   bool started = false;  // false when the task had been started before
 };
 
-// What those who follow the tasks hear.
-struct TaskUpdate {
-  TaskRecord task;
-  std::vector<activity::PipelineEvent> events;  // since the last update
-  uint64_t dropped_event_count = 0;
-};
-using TaskListener = std::function<void(const TaskUpdate&)>;
-
 class TaskService {
  public:
   explicit TaskService(TaskServiceSetup setup);
@@ -76,25 +77,38 @@ class TaskService {
   TaskService(const TaskService&) = delete;
   TaskService& operator=(const TaskService&) = delete;
 
-  // One listener; it must not call the service.
-  void follow(TaskListener listener);
+  // The listener hears of every change, one after another on a thread of its own. It is over when
+  // the returned handle is gone.
+  [[nodiscard]] TaskNews::Following follow(TaskListener listener);
 
   ServiceResult<std::vector<TaskRecord>> list();  // newest first
   ServiceResult<TaskRecord> find(const Uuid& task_id);
   ServiceResult<std::optional<TaskRecord>> find_active();
 
   // A new task, or the one that the same request has made before.
-  ServiceResult<TaskRecord> create(const TaskRequest& request);
+  ServiceResult<TaskRecord> create(const TaskRequest& request, const Caller& caller = {});
   // The first run. Starting a second time changes nothing.
-  ServiceResult<LaunchOutcome> start(const Uuid& task_id);
+  ServiceResult<LaunchOutcome> start(const Uuid& task_id, const Caller& caller = {});
   // A new run after one that failed, was cancelled or interrupted. The run is the last that the
   // caller knows of.
-  ServiceResult<LaunchOutcome> continue_run(const Uuid& task_id, const Uuid& run_id);
-  ServiceResult<LaunchOutcome> resume_project(const Uuid& project_id);
+  ServiceResult<LaunchOutcome> continue_run(const Uuid& task_id, const Uuid& run_id,
+                                            const Caller& caller = {});
+  // The same for the latest task of a project; one without a task gets it.
+  ServiceResult<LaunchOutcome> resume_project(const Uuid& project_id, const Caller& caller = {});
   // The task ends some time later, mostly as cancelled.
   ServiceResult<TaskRecord> cancel(const Uuid& task_id, const Uuid& run_id);
   // For the next run.
   ServiceResult<> select_gpu(const Uuid& task_id, const process::GpuSelection& selection);
+
+  // Every project of the catalog that no task knows gets one, so that it can be continued.
+  ServiceResult<> adopt_projects();
+  // The project's completed task is interrupted instead: its model is gone. `reason` is for the
+  // user.
+  ServiceResult<> report_lost_model(const Uuid& project_id, const std::string& reason);
+  // Moves the project to the trash. No generation begins meanwhile. `release` closes what the
+  // program still has open of it, or refuses.
+  ServiceResult<> delete_project(const Uuid& project_id,
+                                 const std::function<ServiceResult<>()>& release = {});
 
   // A run may still be leaving when its task has ended.
   bool is_running() const;
@@ -103,14 +117,26 @@ class TaskService {
  private:
   struct Run;
 
-  // With changes_ held.
+  // Reads tasks.json once, and brings it up to date as soon as no other program generates. The
+  // second one also waits where another thread is doing that.
   ServiceResult<> recover();
+  ServiceResult<> recover_first();
+  ServiceResult<> load();
   ServiceResult<> repair_tasks();
+
   ServiceResult<std::optional<TaskRecord>> find_created(const TaskRequest& request,
                                                         const json::Value& parameters);
-  ServiceResult<LaunchOutcome> launch(const Uuid& task_id, const std::optional<Uuid>& after_run);
-  ServiceResult<> prepare_first_run(TaskRecord& task);
-  void announce(const Uuid& task_id);
+  ServiceResult<LaunchOutcome> launch(const Uuid& task_id, const std::optional<Uuid>& after_run,
+                                      const Caller& caller);
+  ServiceResult<> prepare_first_run(TaskRecord& task, const Caller& caller);
+  Result<> let_last_run_leave(const CancelToken& cancel) const;
+  ServiceResult<> begin(const std::shared_ptr<Run>& run, const TaskRecord& task);
+
+  ServiceResult<> adopt_project(const Uuid& id, const Path& folder);
+
+  std::optional<TaskRecord> find_other_program(const Uuid& task_id) const;
+  void watch_other_programs();
+  void take_over(TaskRecord task);
 
   std::shared_ptr<Run> current_run() const;  // null when none works
 
@@ -125,19 +151,24 @@ class TaskService {
   void finish(Run& run, const Result<pipeline::PipelineResult>& result);
 
   const TaskServiceSetup setup_;
+  const RunningTaskFile running_task_;
   TaskStore store_;
+  TaskNews news_;
 
-  // Held by whoever reads, decides, changes and saves. Always taken before the mutexes below.
-  std::mutex changes_;
-  bool loaded_ = false;
-  bool repaired_ = false;  // all tasks say what has become of their runs
+  std::mutex recovery_;                      // over the next two members
+  std::optional<platform::FileLock> owner_;  // of the folder
+  std::vector<Uuid> doubtful_;               // tasks that may not say what has become of them
+  std::atomic<bool> loaded_ = false, repaired_ = false;
 
-  mutable std::mutex mutex_;  // over the members below
+  std::mutex creations_;       // held while a request is compared with those before it
+  std::timed_mutex launches_;  // held by whoever begins a run or changes what one begins with
+
+  mutable std::mutex mutex_;  // over the next two members
   mutable std::condition_variable idle_;
   std::shared_ptr<Run> run_;
-  TaskListener listener_;
 
-  std::jthread worker_;
+  const CancelToken closing_;
+  std::jthread worker_, watcher_;
 };
 
 }  // namespace torvane::tasks

@@ -1,5 +1,3 @@
-#include "tasks/task_service.h"
-
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
@@ -12,91 +10,27 @@
 #include "base/text.h"
 #include "json/json.h"
 #include "pipeline/publication/publish_output.h"
-#include "pipeline/state/project_creation.h"
 #include "pipeline/state/run_documents.h"
-#include "platform/file_lock.h"
-#include "platform/temporary_folder.h"
 #include "project/project_documents.h"
 #include "reconstruction/splats/test_model.h"
+#include "tasks/test_tasks.h"
 
 namespace torvane::tasks {
 namespace {
 
-using pipeline::PipelineResult;
-using process::RunContext;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-constexpr PipelineStage kStages[] = {
-    PipelineStage::kProbingVideo,       PipelineStage::kExtractingFrames,
-    PipelineStage::kExtractingFeatures, PipelineStage::kMatching,
-    PipelineStage::kReconstructing,     PipelineStage::kTrainingSplats,
-    PipelineStage::kExporting};
-
-// Stands in for the road of a generation: makes the project and passes through the stages.
-Result<PipelineResult> long_road(const RunOrder& order, RunContext& run, int rounds,
-                                 const std::function<void()>& step) {
-  if (!order.task.project_id) {
-    const pipeline::NewProject wish{.name = "garden", .intent = order.task.creation_intent};
-    TRY(order.project_bound(TRY(pipeline::create_project_folder(wish, {})).metadata));
-  }
-  step();
-  for (int round = 0; round < rounds; ++round) {
-    for (PipelineStage stage : kStages) {
-      TRY(run.cancel.check());
-      run.report({.stage = stage, .fraction = 0.5F, .message = std::string(name_of(stage))});
-      step();
-    }
-  }
-  return PipelineResult{.project_id = "garden", .splat_count = 7};
-}
-
-Result<PipelineResult> road(const RunOrder& order, RunContext& run) {
-  return long_road(order, run, 1, [] {});
-}
-
-class Tasks : public testing::Test {
- protected:
-  Tasks() { EXPECT_TRUE(platform::write_new_file(video, "not looked at")); }
-
-  TaskServiceSetup setup(RunWork work) const {
-    return {.folder = folder / "records",
-            .generation_lock = folder / "application/generation.lock",
-            .work = std::move(work),
-            .check_inputs = [](const auto&, const auto&) -> Result<> { return {}; }};
-  }
-  TaskRequest request(RequestParameters parameters = {}) const {
-    return {.source = "cli",
-            .input_path = video,
-            .projects_root = folder / "projects",
-            .parameters = std::move(parameters)};
-  }
-  static json::Value value(std::string_view text) { return *json::read<json::Value>(text); }
-  static std::string code(const auto& result) { return result ? "" : result.error().code; }
-
-  // The task when its run has ended.
-  static TaskRecord ended(TaskService& tasks, const Uuid& id) {
-    tasks.wait_until_idle();
-    return *tasks.find(id);
-  }
-  Result<platform::FileLock> take_generation_lock() const {
-    TRY(platform::create_folders(folder / "application"));
-    return platform::FileLock::take(folder / "application/generation.lock",
-                                    platform::LockWait::kNo);
-  }
-  bool lock_is_free() const { return take_generation_lock().has_value(); }
-
-  platform::TemporaryFolder temporary;
-  const Path folder = *platform::real_path(temporary.path());
-  const Path video = folder / "garden.mp4";
-};
-
 TEST_F(Tasks, RunAndAreRemembered) {
   std::vector<TaskUpdate> updates;
+  TaskNews::Following following;
   TaskRecord done;
   {
     TaskService tasks(setup(road));
-    tasks.follow([&](const TaskUpdate& update) { updates.push_back(update); });
+    following = tasks.follow([&](const TaskUpdate& update) {
+      EXPECT_TRUE(tasks.find(update.task.task_id)) << "a listener may call the service";
+      updates.push_back(update);
+    });
     const TaskRecord task = *tasks.create(request());
     EXPECT_EQ(task.status, TaskStatus::kCreated);
     EXPECT_TRUE(
@@ -119,8 +53,9 @@ TEST_F(Tasks, RunAndAreRemembered) {
   EXPECT_EQ(json::from_value<PipelineResult>(*done.result)->splat_count, 7u);
   EXPECT_EQ(done.recent_events.size(), std::size(kStages));
   EXPECT_EQ(done.generation_policy, std::nullopt) << "the project has none";
-  EXPECT_EQ(updates.front().task.status, TaskStatus::kCreated);
   EXPECT_EQ(updates.back().task.status, TaskStatus::kCompleted);
+  EXPECT_TRUE(std::ranges::is_sorted(
+      updates, {}, [](const TaskUpdate& update) { return update.task.revision; }));
 
   const activity::RegisteredLog journal = done.runs.at(0).logs.begin()->second;
   EXPECT_TRUE(journal.activity_complete);
@@ -243,16 +178,20 @@ TEST_F(Tasks, FindAnotherFolderWhenTheirsWasTaken) {
 }
 
 TEST_F(Tasks, TheSameRequestMakesOneTask) {
-  TaskService tasks(setup(road));
   TaskRequest first = request(value(R"({"speed": 2})"));
   first.client_request_id = "a";
-  const Uuid id = tasks.create(first)->task_id;
-  ASSERT_TRUE(tasks.start(id));
-  ended(tasks, id);
-  ASSERT_TRUE(tasks.select_gpu(id, {.local_device_id = "gpu-1"}));
-  first.parameters = value(R"({"speed": 2.0, "cameraGroupingPolicyVersion": 1})");
-  EXPECT_EQ(tasks.create(first)->task_id, id);
-  EXPECT_EQ(TaskService(setup(road)).create(first)->task_id, id) << "also in the next program";
+  Uuid id;
+  {
+    TaskService tasks(setup(road));
+    id = tasks.create(first)->task_id;
+    ASSERT_TRUE(tasks.start(id));
+    ended(tasks, id);
+    ASSERT_TRUE(tasks.select_gpu(id, {.local_device_id = "gpu-1"}));
+    first.parameters = value(R"({"speed": 2.0, "cameraGroupingPolicyVersion": 1})");
+    EXPECT_EQ(tasks.create(first)->task_id, id);
+  }
+  TaskService tasks(setup(road));
+  EXPECT_EQ(tasks.create(first)->task_id, id) << "also in the next program";
   first.parameters = value(R"({"speed": 3})");
   EXPECT_EQ(code(tasks.create(first)), "IDEMPOTENCY_CONFLICT");
   first.client_request_id.reset();
@@ -313,24 +252,63 @@ TEST_F(Tasks, NothingHappensThatCannotBeSaved) {
   EXPECT_EQ(tasks.find(task.task_id)->status, TaskStatus::kCreated);
 }
 
-TEST_F(Tasks, RunsOfOtherProgramsAreLeftAlone) {
-  TaskService earlier(setup(road));
-  TaskRecord task = *earlier.create(request());
+// As it is after its program was killed.
+TaskRecord killed(TaskRecord task, const Path& records) {
   task.status = TaskStatus::kRunning;
-  task.run_id = task.task_id;
-  task.runs = {{.run_id = task.task_id}};
-  TaskStore store(folder / "records");
+  if (task.runs.empty()) task.runs = {{.run_id = *(task.run_id = task.task_id)}};
+  task.runs.back().ended_at.reset();
+  TaskStore store(records);
   store.put(task);
-  ASSERT_TRUE(store.save());
+  EXPECT_TRUE(store.save());
+  return task;
+}
 
-  auto lock = take_generation_lock();
+TEST_F(Tasks, KilledOnesAreInterruptedAndTheirProjectsToo) {
+  TaskRecord task;
+  {
+    TaskService tasks(setup([](const RunOrder& order, RunContext& run) -> Result<PipelineResult> {
+      TRY(road(order, run));
+      return fail("killed");
+    }));
+    const Uuid id = tasks.create(request())->task_id;
+    ASSERT_TRUE(tasks.start(id));
+    task = ended(tasks, id);
+  }
+  const auto status = [&] {
+    return project::read_verified_metadata(*task.project_path, *task.project_id)->status;
+  };
+  EXPECT_EQ(status(), ProjectSummaryStatus::kFailed) << "although the road didn't say so";
+  killed(task, folder / "records");
+  ASSERT_TRUE(project::update_project_metadata(*task.project_path, *task.project_id,
+                                               [](project::ProjectMetadata& project) -> Result<> {
+                                                 project.status = ProjectSummaryStatus::kRunning;
+                                                 return {};
+                                               }));
+
+  auto other_program = take_generation_lock();
+  std::vector<TaskStatus> told;
+  TaskNews::Following following;
+  {
+    TaskService tasks(setup(road));
+    following = tasks.follow([&](const TaskUpdate& news) { told.push_back(news.task.status); });
+    EXPECT_EQ(tasks.find(task.task_id)->status, TaskStatus::kInterrupted);
+    EXPECT_EQ(status(), ProjectSummaryStatus::kRunning) << "that program may work in it";
+    const TaskRecord next = *tasks.create(request());
+    EXPECT_EQ(code(tasks.start(next.task_id)), "TASK_BUSY");
+    other_program = fail("ended");
+    EXPECT_TRUE(tasks.list());
+    EXPECT_EQ(status(), ProjectSummaryStatus::kInterrupted);
+    EXPECT_TRUE(tasks.start(next.task_id)->started);
+  }
+  EXPECT_EQ(told.front(), TaskStatus::kInterrupted);
+
+  // A lock file that can't be opened doesn't mean that somebody generates.
+  killed(task, folder / "records");
+  std::filesystem::remove_all(folder / "application");
+  ASSERT_TRUE(platform::write_new_file(folder / "application", "in the way"));
   TaskService tasks(setup(road));
-  const TaskRecord next = *tasks.create(request());
-  EXPECT_EQ(tasks.find(task.task_id)->status, TaskStatus::kRunning);
-  EXPECT_EQ(code(tasks.start(next.task_id)), "TASK_BUSY");
-  lock = fail("released");
   EXPECT_EQ(tasks.find(task.task_id)->status, TaskStatus::kInterrupted);
-  EXPECT_TRUE(tasks.start(next.task_id)->started);
+  EXPECT_EQ(code(tasks.continue_run(task.task_id, *task.run_id)), "IO_ERROR");
 }
 
 TEST_F(Tasks, LearnOfModelsThatWerePublishedWithoutThem) {

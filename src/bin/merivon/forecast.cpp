@@ -5,10 +5,12 @@
 
 namespace torvane::merivon {
 
-Forecast forecast(const Captures& captures, const process::TrainerGpuDevice& card) {
-  const auto estimate = pipeline::estimate_materials_generation_time(
-                            captures.materials.items, captures.analyses, captures.quality, card)
-                            .value_or(pipeline::RuntimeEstimate());
+Forecast forecast(const Captures& captures, uint64_t project_pictures,
+                  const process::TrainerGpuDevice& card) {
+  const auto estimate =
+      pipeline::estimate_materials_generation_time(captures.materials.items, captures.analyses,
+                                                   captures.quality, card, project_pictures)
+          .value_or(pipeline::RuntimeEstimate());
   const std::string time =
       fmt::format("about {} ({} to {})", shown_duration(estimate.estimated_ms),
                   shown_duration(estimate.lower_bound_ms), shown_duration(estimate.upper_bound_ms));

@@ -10,6 +10,8 @@ struct Forecast {
   std::string sentence;
 };
 
-Forecast forecast(const Captures& captures, const process::TrainerGpuDevice& card);
+// `project_pictures` are those of the finished project that the captures are added to.
+Forecast forecast(const Captures& captures, uint64_t project_pictures,
+                  const process::TrainerGpuDevice& card);
 
 }  // namespace torvane::merivon

@@ -9,7 +9,6 @@
 #include "json/json.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/run/pipeline_result.h"
-#include "platform/file_lock.h"
 #include "platform/files.h"
 #include "project/default_gpu.h"
 #include "project/folders.h"
@@ -43,21 +42,13 @@ Result<std::string> inspection(const Captures& captures, const Gpu& gpu) {
 }
 
 template <class T>
-Result<T> for_console(ServiceResult<T> result) {
+Result<T> for_console(ServiceResult<T> result, const Console& console) {
   if (result) return *std::move(result);
+  if (console.run.cancel.cancelled()) return fail(Error::cancelled());
   const Error error = Error::message(result.error().text());
   if (result.error().code != "TASK_BUSY") return fail(error);
   return fail(
       error.with_advice("Another generation is running. This one can begin when that has ended."));
-}
-
-// One console program at a time uses the tasks in this folder.
-ServiceResult<platform::FileLock> own_task_records(const Path& folder) {
-  TRY(platform::create_folders(folder));
-  auto lock = platform::FileLock::take(folder / "owner.lock", platform::LockWait::kNo);
-  if (lock) return *std::move(lock);
-  if (lock.error().os_error()) return std::unexpected(lock.error());
-  return fail("TASK_BUSY", "CLI task records are already in use: " + lock.error().detail());
 }
 
 Result<tasks::TaskRequest> task_request(const Generate& request, const Captures& captures,
@@ -82,19 +73,22 @@ Result<TaskRecord> run_task(const tasks::TaskRequest& request, const Forecast& f
                             const Console& console) {
   const Path folder = request.projects_root / ".cli-task-records";
   const std::string place = "path=" + shown(folder);
-  const platform::FileLock owner = TRY_CONTEXT(for_console(own_task_records(folder)), place);
-  tasks::TaskService tasks(TRY(tasks::generation_setup(folder, console.engines)));
-  const TaskRecord created = TRY_CONTEXT(for_console(tasks.create(request)), place);
-  TRY_CONTEXT(for_console(tasks.start(created.task_id)), place);
+  tasks::TaskServiceSetup setup = TRY(tasks::generation_setup(folder, console.engines));
+  setup.records_name = "CLI task records";
+  tasks::TaskService tasks(std::move(setup));
+  const tasks::Caller caller{.cancel = console.run.cancel, .progress = console.run.progress};
+  const TaskRecord created =
+      TRY_CONTEXT(for_console(tasks.create(request, caller), console), place);
+  TRY_CONTEXT(for_console(tasks.start(created.task_id, caller), console), place);
 
   console.progress.say(forecast.sentence);
   GenerationView view(console.progress, forecast.milliseconds);
   for (;;) {
-    TaskRecord task = TRY(for_console(tasks.find(created.task_id)));
+    TaskRecord task = TRY(for_console(tasks.find(created.task_id), console));
     view.show(task);
     if (!tasks::is_active(task.status) && !tasks.is_running()) return task;
     // The service ends the run and its engines when it goes. The project may be new since.
-    if (console.run.cancel.wait_for(250ms)) return for_console(tasks.find(created.task_id));
+    if (console.run.cancel.wait_for(250ms)) return tasks.find(created.task_id).value_or(task);
   }
 }
 
@@ -167,8 +161,9 @@ Result<Output> generate(const Generate& request, const Console& console) {
   const auto reshoot = TRY(prepare_reshoot(request, captures, console));
   const Path projects_root =
       TRY(platform::absolute_path(request.projects_root.value_or(settings.projects_root)));
-  const auto task = TRY(task_request(request, captures, reshoot, selection, projects_root));
-  const Forecast time = forecast(captures, *engines::find_selected_gpu(selection, gpu.cards));
+  const auto task = TRY(task_request(request, captures, reshoot.options, selection, projects_root));
+  const Forecast time = forecast(captures, reshoot.project_pictures,
+                                 *engines::find_selected_gpu(selection, gpu.cards));
   return outcome(TRY(run_task(task, time, console)), console);
 }
 

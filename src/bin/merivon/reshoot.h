@@ -5,11 +5,15 @@
 
 namespace torvane::merivon {
 
-// What the user agrees to, for the task. Nothing where the captures become a model of their own. A
-// missing answer is a failure that names its option; --model-condition is asked for only when the
+struct Reshoot {
+  // What the user agrees to, for the task. Absent: the captures become a model of their own.
+  std::optional<pipeline::ReshootOptions> options;
+  uint64_t project_pictures = 0;
+};
+
+// A missing answer is a failure that names its option; --model-condition is asked for only when the
 // project can be added to.
-Result<std::optional<pipeline::ReshootOptions>> prepare_reshoot(const Generate& request,
-                                                                const Captures& captures,
-                                                                const Console& console);
+Result<Reshoot> prepare_reshoot(const Generate& request, const Captures& captures,
+                                const Console& console);
 
 }  // namespace torvane::merivon

@@ -59,7 +59,12 @@ Result<> validate_generation_inputs(const engines::EnginePaths& engines,
   TRY(check_inputs_unchanged(inputs));
   const auto* materials = std::get_if<MaterialInputs>(&inputs.value);
   if (!materials) return {};
+  uint64_t looked_at = 0;
   for (const MaterialInput& material : materials->items) {
+    run.report({.message = "正在分析素材",
+                .current = looked_at++,
+                .total = materials->items.size(),
+                .unit = "captures"});
     if (material.frame_removal_fps && !is_video(material))
       return fail("Frame removal FPS is supported only for video inputs");
     const MaterialAnalysis analysis =

@@ -52,6 +52,12 @@ Result<PipelineResult> record_publication(const project::ProjectPaths& paths,
   TRY(save_pipeline_state(paths, state));
   TRY(project::save_project_metadata(paths, project));
   TRY(reconcile_project_views(paths.root, transaction.transaction_id));
+  return published_result(paths, state, project);
+}
+
+PipelineResult published_result(const project::ProjectPaths& paths, const PipelineStateFile& state,
+                                const project::ProjectMetadata& project) {
+  const project::ProjectOutput output = project.output.value_or(project::ProjectOutput());
   return PipelineResult{.project_id = paths.id.text(),
                         .project_path = paths.root,
                         .final_ply = output.final_ply,
@@ -62,7 +68,7 @@ Result<PipelineResult> record_publication(const project::ProjectPaths& paths,
                         .registered_ratio = output.registered_ratio,
                         .points3d = output.points3d,
                         .duration_ms = project.duration_ms.value_or(0),
-                        .completed_at = end,
+                        .completed_at = project.completed_at.value_or(project.created_at),
                         .warning = warning_of(state, output),
                         .logs_directory = paths.logs_dir};
 }

@@ -15,4 +15,8 @@ Result<PipelineResult> record_publication(const project::ProjectPaths& paths,
                                           project::ProjectMetadata& project,
                                           const PublicationTransaction& transaction);
 
+// What the documents of a finished project say of its model.
+PipelineResult published_result(const project::ProjectPaths& paths, const PipelineStateFile& state,
+                                const project::ProjectMetadata& project);
+
 }  // namespace torvane::pipeline

@@ -32,6 +32,7 @@ class PreparationLog {
                 const std::function<Result<>()>& work);
   // One more line. Logging never fails a run.
   void write(std::string_view text);
+  const std::string& id() const { return id_; }
 
  private:
   const Path project_, folder_;

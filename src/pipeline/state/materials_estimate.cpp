@@ -11,11 +11,13 @@ bool is_processor(const process::TrainerGpuDevice& card) { return card.driver ==
 
 std::optional<RuntimeEstimate> estimate_materials_generation_time(
     const std::vector<MaterialInput>& materials, const std::vector<MaterialAnalysis>& captures,
-    Quality quality, const process::TrainerGpuDevice& card) {
+    Quality quality, const process::TrainerGpuDevice& card, uint64_t project_pictures) {
   PlannedRun run{.quality = quality};
   const std::optional<uint64_t> memory_mib = card.total_memory_mb;
   if (is_processor(card)) run.processor_threads = platform::free_threads();
-  std::vector<presets::MatchedCapture> matched;
+  // The project's own pictures have been compared with each other.
+  const std::vector<presets::MatchedCapture> project{{project_pictures, true}};
+  std::vector<presets::MatchedCapture> matched = project;
   for (size_t i = 0; i < captures.size(); ++i) {
     const MaterialAnalysis& capture = captures[i];
     const auto& images = capture.image_sequence;
@@ -24,8 +26,10 @@ std::optional<RuntimeEstimate> estimate_materials_generation_time(
     run.frame_count += pictures;
     matched.push_back(matched_capture(materials[i], pictures, quality));
   }
-  run.pairs = presets::estimate_pairs(matched);
+  run.pairs = presets::estimate_pairs(matched) - presets::estimate_pairs(project);
   if (run.frame_count == 0) return std::nullopt;
+  run.total_frames += project_pictures;
+  run.frame_count += project_pictures;
   const MaterialAnalysis& first = captures[0];
   run.from_images = captures.size() > 1 || !first.video;
   const media::PictureSize size =

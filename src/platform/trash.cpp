@@ -1,0 +1,95 @@
+#include "platform/trash.h"
+
+#include <fmt/chrono.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "platform/files.h"
+#include "platform/user_folders.h"
+
+namespace torvane::platform {
+namespace {
+
+struct Trash {
+  Path folder;
+  Path disk;  // what the paths that it remembers begin with; empty: they are absolute
+};
+
+// Nobody else sees what the user has thrown away.
+Result<> create_private_folder(const Path& path) {
+  if (::mkdir(path.c_str(), 0700) != 0 && errno != EEXIST) return fail(Error::io(errno));
+  if (!TRY(link_status(path)).is_folder()) return fail(Error::io(ENOTDIR));
+  return {};
+}
+
+std::string escaped(std::string_view path) {
+  std::string text;
+  for (const unsigned char c : path) {
+    const bool plain = std::isalnum(c) || std::string_view("-._~/").contains(static_cast<char>(c));
+    text += plain ? std::string(1, static_cast<char>(c)) : fmt::format("%{:02X}", c);
+  }
+  return text;
+}
+
+// The highest folder on the same disk.
+Path disk_of(const Path& path, uint64_t device) {
+  Path disk = path;
+  while (disk.has_relative_path()) {
+    const auto above = file_status(disk.parent_path());
+    if (!above || above->device != device) break;
+    disk = disk.parent_path();
+  }
+  return disk;
+}
+
+// A common trash counts only where nobody can take away another user's things.
+Result<Trash> trash_of_disk(const Path& disk) {
+  const std::string user = std::to_string(::getuid());
+  struct stat common = {};
+  const Path shared = disk / ".Trash";
+  if (::lstat(shared.c_str(), &common) == 0 && S_ISDIR(common.st_mode) &&
+      (common.st_mode & S_ISVTX) && create_private_folder(shared / user))
+    return Trash{shared / user, disk};
+  const Path own = disk / (".Trash-" + user);
+  TRY(create_private_folder(own));
+  return Trash{own, disk};
+}
+
+Result<Trash> find_trash(const Path& path, uint64_t device) {
+  const Path home = TRY(application_data_folder()).parent_path() / "Trash";
+  TRY(create_folders(home.parent_path()));
+  TRY(create_private_folder(home));
+  if (TRY(file_status(home)).device == device) return Trash{home, {}};
+  return trash_of_disk(disk_of(path.parent_path(), device));
+}
+
+std::string description(const Path& path, const Trash& trash) {
+  const Path remembered = trash.disk.empty() ? path : path.lexically_relative(trash.disk);
+  return fmt::format("[Trash Info]\nPath={}\nDeletionDate={:%Y-%m-%dT%H:%M:%S}\n",
+                     escaped(remembered.native()), fmt::localtime(std::time(nullptr)));
+}
+
+}  // namespace
+
+Result<> move_to_trash(const Path& path) {
+  const Path place = TRY(real_path(path.parent_path())) / path.filename();
+  const Trash trash = TRY(find_trash(place, TRY(link_status(place)).device));
+  TRY(create_private_folder(trash.folder / "info"));
+  TRY(create_private_folder(trash.folder / "files"));
+  // The description reserves the name.
+  for (int i = 1;; ++i) {
+    const std::string name =
+        i == 1 ? place.filename().native() : fmt::format("{} {}", place.filename().native(), i);
+    const Path info = trash.folder / "info" / (name + ".trashinfo");
+    const auto described = write_new_file(info, description(place, trash));
+    if (!described && described.error().io_kind() == IoKind::kAlreadyExists) continue;
+    TRY(described);
+    const Path file = trash.folder / "files" / name;
+    const bool taken = path_exists(file);
+    const auto moved = taken ? Result<>() : rename_replacing(place, file);
+    if (taken || !moved) (void)remove_file(info);
+    if (!taken) return moved;
+  }
+}
+
+}  // namespace torvane::platform

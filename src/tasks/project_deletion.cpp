@@ -1,0 +1,77 @@
+#include "platform/trash.h"
+#include "project/catalog.h"
+#include "project/document.h"
+#include "project/folders.h"
+#include "project/project_metadata.h"
+#include "tasks/generation_lock.h"
+#include "tasks/task_service.h"
+
+namespace torvane::tasks {
+namespace {
+
+using namespace std::chrono_literals;
+using project::ProjectIndexEntry;
+
+constexpr const char* kBusy = "任务运行期间不能删除项目";
+
+// Only what this application has made, and only the project that is meant.
+Result<std::vector<Path>> folders_of(const Uuid& id, const Path& folder) {
+  const auto document =
+      TRY(project::load_json_document<project::ProjectMetadata>(folder / "project.json"));
+  if (document.id != id) return fail("项目身份校验失败，拒绝删除");
+  if (document.app_id == project::kAppId) return std::vector{folder};
+  if (folder.filename() != id.text()) return fail("目录没有 Torvane 所有权标记，拒绝删除");
+  std::vector<Path> folders{folder};
+  const Path work = TRY(project::app_data_dir()) / "work" / id.text();
+  if (platform::path_exists(work)) folders.push_back(work);
+  return folders;
+}
+
+Result<bool> discard(const Uuid& id, std::vector<ProjectIndexEntry>& entries) {
+  const auto entry = std::ranges::find(entries, id, &ProjectIndexEntry::id);
+  if (entry == entries.end()) return fail("项目索引中不存在该项目");
+  // The folder may have gone before, by another hand or when the catalog could not be saved.
+  if (platform::path_exists(entry->path)) {
+    for (const Path& folder : TRY(folders_of(id, tidy(entry->path))))
+      if (const auto moved = platform::move_to_trash(folder); !moved)
+        return fail("无法移入回收站：" + moved.error().detail());
+  }
+  std::erase_if(entries, [&](const ProjectIndexEntry& other) { return other.id == id; });
+  return true;
+}
+
+}  // namespace
+
+ServiceResult<> TaskService::delete_project(const Uuid& project_id,
+                                            const std::function<ServiceResult<>()>& release) {
+  TRY(recover_first());
+  const std::unique_lock launches(launches_, 1s);  // longer: a generation is about to begin
+  if (!launches || is_running()) return fail("TASK_BUSY", kBusy);
+  const auto generation = take_generation_lock(setup_.generation_lock);
+  if (!generation && generation.error().code == "TASK_BUSY") return fail("TASK_BUSY", kBusy);
+  if (!generation) return std::unexpected(generation.error());
+  if (release) TRY(release());
+
+  const auto discarded = project::update_project_index(
+      [&](std::vector<ProjectIndexEntry>& entries) { return discard(project_id, entries); });
+  if (!discarded) {
+    ServiceError refusal = discarded.error();
+    refusal.message = discarded.error().detail();
+    return std::unexpected(refusal);
+  }
+  const auto task =
+      store_.find_if([&](const TaskRecord& known) { return known.project_id == project_id; });
+  if (!task) return {};
+  store_.change(task->task_id, [](TaskRecord& changed) {
+    changed.project_deleted = true;
+    changed.project_path.reset();
+    changed.result.reset();
+    changed.updated_at = now();
+    ++changed.revision;
+  });
+  TRY(store_.save(task->task_id));
+  news_.add_change(task->task_id);
+  return {};
+}
+
+}  // namespace torvane::tasks

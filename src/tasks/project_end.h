@@ -1,0 +1,17 @@
+// What a task's project says of the end of its run. Whoever calls holds the generation lock.
+#pragma once
+
+#include "tasks/task_record.h"
+
+namespace torvane::tasks {
+
+ProjectSummaryStatus project_status(TaskStatus status);
+
+// A run that was stopped before it could say so in the project's own document has left it
+// "running".
+void settle_project(const TaskRecord& task);
+
+// The task's record tells of the published model from now on.
+void finish_publication(const Path& project);
+
+}  // namespace torvane::tasks
