@@ -3,7 +3,7 @@
 #include <benchmark/benchmark.h>
 
 #include "media/video/ffmpeg_arguments.h"
-#include "media/video/frame_selection.h"
+#include "media/video/frame_extraction.h"
 #include "platform/temporary_folder.h"
 #include "process/engine_process.h"
 
@@ -61,7 +61,7 @@ void bare_ffmpeg(benchmark::State& state) {
                               .frame_statistics = work / "frames.stats"};
   (void)platform::write_new_file(
       files.script,
-      build_selection_script(build_select_expression(bench().plan), false, bench().size));
+      build_selection_script(build_select_expression(bench().plan), {.size = bench().size}));
   std::string command;
   for (const std::string& argument : build_exact_extraction_args(bench().video, files, false))
     command += " '" + argument + "'";

@@ -1,6 +1,5 @@
 #include "media/video/ffmpeg_arguments.h"
 
-#include "media/video/frame_selection.h"
 #include "media/video/frame_statistics.h"
 
 namespace torvane::media {
@@ -56,19 +55,16 @@ Arguments build_exact_extraction_args(const Path& video, const ExtractionFiles& 
 }
 
 Arguments build_ffmpeg_extract_args(const Path& video, const ExtractionFiles& files, double fps,
-                                    bool alpha, const std::optional<PictureSize>& size) {
-  const std::string scale =
-      size ? fmt::format("scale={}:{}:flags=lanczos", size->width, size->height)
-           : "scale='min(1920,iw)':'min(1920,ih)':force_original_aspect_ratio=decrease";
-  const std::string filter = fmt::format("fps={:.8f},{}", fps, scale);
-  if (!alpha) {
-    return head(video) + kFirstVideo + Arguments{"-vf", filter, "-q:v", "2"} + kFromOne +
+                                    const PictureForm& form) {
+  const std::string filters = build_rate_filters(fps, form);
+  if (!form.alpha) {
+    return head(video) + kFirstVideo + Arguments{"-vf", filters, "-q:v", "2"} + kFromOne +
            Arguments{numbered(files.frames, "frame_%06d.jpg")} + kProgress;
   }
-  return head(video) + Arguments{"-filter_complex", fmt::format("[0:v]{}{}", filter, kAlphaSplit)} +
-         png_output("[rgba]", "rgba") + kFromOne +
-         Arguments{numbered(files.frames, "frame_%06d.png")} + png_output("[mask]", "gray") +
-         kFromOne + Arguments{numbered(files.masks, "frame_%06d.png.png")} + kProgress;
+  return head(video) + Arguments{"-filter_complex", filters} + png_output("[rgba]", "rgba") +
+         kFromOne + Arguments{numbered(files.frames, "frame_%06d.png")} +
+         png_output("[mask]", "gray") + kFromOne +
+         Arguments{numbered(files.masks, "frame_%06d.png.png")} + kProgress;
 }
 
 }  // namespace torvane::media

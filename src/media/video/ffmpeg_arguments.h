@@ -4,7 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "media/video/frame_extraction.h"
+#include "base/paths.h"
+#include "media/video/ffmpeg_filters.h"
 
 namespace torvane::media {
 
@@ -20,7 +21,6 @@ struct ExtractionFiles {
 std::vector<std::string> build_exact_extraction_args(const Path& video,
                                                      const ExtractionFiles& files, bool alpha);
 std::vector<std::string> build_ffmpeg_extract_args(const Path& video, const ExtractionFiles& files,
-                                                   double fps, bool alpha,
-                                                   const std::optional<PictureSize>& size);
+                                                   double fps, const PictureForm& form);
 
 }  // namespace torvane::media

@@ -1,9 +1,13 @@
 #include "media/video/frame_extraction.h"
 
+#include <cmath>
+
+#include "engines/ffprobe.h"
 #include "media/video/ffmpeg_arguments.h"
+#include "media/video/ffmpeg_filters.h"
 #include "media/video/frame_map.h"
-#include "media/video/frame_selection.h"
 #include "media/video/frame_statistics.h"
+#include "media/video/hdr.h"
 #include "media/work_folder.h"
 #include "platform/files.h"
 #include "process/engine_process.h"
@@ -28,6 +32,28 @@ Result<FrameExtraction> with_absolute_video(FrameExtraction extraction) {
   if (!platform::is_file(extraction.video)) return fail(Error::unsupported_path(extraction.video));
   extraction.video = TRY(platform::absolute_path(extraction.video));
   return extraction;
+}
+
+// The plan in the order of the video.
+Result<std::vector<PlannedFrame>> validate_exact_plan(std::vector<PlannedFrame> plan) {
+  if (plan.empty()) return fail("Quality v2 did not select any source frames");
+  for (const PlannedFrame& frame : plan)
+    if (!std::isfinite(frame.timestamp_seconds))
+      return fail("Quality v2 frame plan contains a non-finite timestamp");
+  std::ranges::stable_sort(plan, {}, &PlannedFrame::source_frame_index);
+  if (std::ranges::adjacent_find(plan, {}, &PlannedFrame::source_frame_index) != plan.end())
+    return fail("Quality v2 frame plan contains duplicate source indices");
+  return plan;
+}
+
+Result<PictureForm> picture_form(const engines::EnginePaths& engines,
+                                 const FrameExtraction& extraction, process::RunContext& run) {
+  PictureForm form{.alpha = extraction.alpha, .size = extraction.size};
+  // What is wrong with a video that can't be read, ffmpeg will say.
+  if (const auto probe = engines::probe_media(engines, extraction.video, run))
+    form.light = hdr_filters(probe->report, extraction.alpha);
+  TRY(run.cancel.check());
+  return form;
 }
 
 Result<process::EngineProcessOutput> run_ffmpeg(const engines::EnginePaths& engines,
@@ -132,12 +158,12 @@ Result<ExtractedFrames> extract_frames(const engines::EnginePaths& engines,
                                        process::RunContext& run) {
   const FrameExtraction extraction = TRY(with_absolute_video(request));
   const std::vector<PlannedFrame> sorted = TRY(validate_exact_plan(plan));
+  const PictureForm form = TRY(picture_form(engines, extraction, run));
   const WorkFolder work = TRY(WorkFolder::make(extraction.target));
   const ExtractionFiles files = TRY(extraction_files(work, extraction.alpha));
   (void)platform::remove_file(map_path(work));  // an older one would tell of other frames
-  TRY(platform::write_new_file(
-      files.script,
-      build_selection_script(build_select_expression(sorted), extraction.alpha, extraction.size)));
+  TRY(platform::write_new_file(files.script,
+                               build_selection_script(build_select_expression(sorted), form)));
 
   const auto output = TRY(run_ffmpeg(
       engines, extraction, work,
@@ -160,12 +186,12 @@ Result<ExtractedFrames> extract_frames_at_rate(const engines::EnginePaths& engin
                                                const FrameExtraction& request,
                                                const FramePlan& plan, process::RunContext& run) {
   const FrameExtraction extraction = TRY(with_absolute_video(request));
+  const PictureForm form = TRY(picture_form(engines, extraction, run));
   const WorkFolder work = TRY(WorkFolder::make(extraction.target));
   const ExtractionFiles files = TRY(extraction_files(work, extraction.alpha));
   const auto output =
       TRY(run_ffmpeg(engines, extraction, work,
-                     build_ffmpeg_extract_args(extraction.video, files, plan.sampling_fps,
-                                               extraction.alpha, extraction.size),
+                     build_ffmpeg_extract_args(extraction.video, files, plan.sampling_fps, form),
                      plan.estimated_frames, run));
   if (!output.success()) {
     return fail(fmt::format("FFmpeg {}失败，退出码 {}{}",

@@ -9,8 +9,8 @@
 #include "media/pictures/picture_fixtures.h"
 #include "media/source_images.h"
 #include "media/video/ffmpeg_arguments.h"
+#include "media/video/ffmpeg_filters.h"
 #include "media/video/frame_map.h"
-#include "media/video/frame_selection.h"
 #include "media/video/frame_statistics.h"
 #include "media/video/frame_times.h"
 #include "media/video/video_preparation.h"
@@ -30,15 +30,11 @@ std::vector<PlannedFrame> plan_of(const std::vector<uint64_t>& indices) {
   return plan;
 }
 
-TEST(FrameSelection, AsksForEachFrameOnce) {
+TEST(FfmpegFilters, AskForEachFrameOnce) {
   EXPECT_EQ(build_select_expression(plan_of({9, 3, 7})),
             "if(eq(n\\,7)\\,1\\,if(lt(n\\,7)\\,eq(n\\,3)\\,eq(n\\,9)))");
-  EXPECT_EQ(build_selection_script("0", false, PictureSize{1600, 900}),
+  EXPECT_EQ(build_selection_script("0", {.size = PictureSize{1600, 900}}),
             "select='0',scale=1600:900:flags=lanczos");
-  const std::pair<std::vector<PlannedFrame>, std::string> refused[] = {
-      {{}, "did not select any"}, {plan_of({1, 2, 1}), "duplicate"}, {{{1, NAN}}, "non-finite"}};
-  for (const auto& [plan, problem] : refused)
-    EXPECT_THAT(validate_exact_plan(plan).error().detail(), HasSubstr(problem));
 }
 
 TEST(FrameStatistics, LinesAreReadStrictly) {
@@ -107,11 +103,11 @@ TEST(FfmpegArguments, AreInTheirOrder) {
             "-stats_enc_pre /f.stats -stats_enc_pre_fmt {n}\t{ni}\t{ptsi}\t{tbi} -q:v 2 "
             "-start_number 1 /a%%b/frame_%06d.jpg -progress pipe:1");
   EXPECT_EQ(
-      join(build_ffmpeg_extract_args("/v.mp4", files, 0.5, false, {}), " "),
+      join(build_ffmpeg_extract_args("/v.mp4", files, 0.5, {}), " "),
       "-hide_banner -nostdin -nostats -y -reinit_filter 0 -i /v.mp4 -map 0:v:0 -vf fps=0.50000000,"
       "scale='min(1920,iw)':'min(1920,ih)':force_original_aspect_ratio=decrease -q:v 2 "
       "-start_number 1 /a%%b/frame_%06d.jpg -progress pipe:1");
-  EXPECT_EQ(build_ffmpeg_extract_args("/v.mp4", files, 2, true, PictureSize{16, 9}).size(), 30u);
+  EXPECT_EQ(build_ffmpeg_extract_args("/v.mp4", files, 2, {.alpha = true}).size(), 30u);
 }
 
 // Real videos, made and read by the installed engines.
@@ -143,11 +139,16 @@ class VideoFrames : public testing::Test {
         << (output ? output->standard_error : output.error().text());
   }
 
-  uint64_t number_on(const Path& picture, const std::string& filter = "") {
+  // 160 × 48 pixels.
+  std::string read_grey(const Path& picture, const std::string& filter = "") {
     const Path pixels = folder / "pixels.gray";
     ffmpeg({"-v", "error", "-y", "-i", picture.native(), "-vf", filter + "scale=160:48", "-pix_fmt",
             "gray", "-f", "rawvideo", pixels.native()});
-    const std::string bytes = *platform::read_file(pixels);
+    return *platform::read_file(pixels);
+  }
+
+  uint64_t number_on(const Path& picture, const std::string& filter = "") {
+    const std::string bytes = read_grey(picture, filter);
     uint64_t number = 0;
     for (int bit = 0; bit < 10; ++bit)
       if (static_cast<uint8_t>(bytes.at(160 * 24 + 16 * bit + 8)) > 128) number |= 1u << bit;
@@ -260,6 +261,36 @@ TEST_F(VideoFrames, TransparentVideosGetMasks) {
   EXPECT_EQ(at_rate->count, 8u);
 }
 
+// The same grey, filmed in ordinary light and in both forms of HDR.
+TEST_F(VideoFrames, OfHdrVideosAreAsBrightAsOthers) {
+  const std::string grey =
+      ",format=yuv420p,lutyuv=y=136:u=128:v=128,"
+      "setparams=range=tv:color_primaries=bt709:color_trc=bt709:colorspace=bt709";
+  const auto hdr = [&](const std::string& transfer) {
+    return grey + ",zscale=t=linear:npl=203,format=gbrpf32le,zscale=p=bt2020:m=bt2020nc:r=tv:t=" +
+           transfer + ":npl=203,format=yuv420p10le";
+  };
+  const struct {
+    const char* name;
+    std::string filter;
+    bool alpha;
+  } cases[] = {
+      {"sdr.mp4", grey, false},
+      {"hlg.mp4", hdr("arib-std-b67"), false},
+      // Not every program that cuts videos keeps all that is said of their colours.
+      {"pq.mp4", hdr("smpte2084") + ",setparams=color_primaries=unknown:colorspace=unknown", true}};
+  for (const auto& c : cases) {
+    ASSERT_TRUE(platform::remove_tree(work));
+    FrameExtraction request = extraction(make_video(c.name, {"-c:v", "libx264"}, c.filter));
+    request.alpha = c.alpha;
+    const auto extracted = extract_frames(engines, request, plan_of({7}), run);
+    ASSERT_TRUE(extracted) << extracted.error().text();
+    const Path picture =
+        work / "frames" / (c.alpha ? "frame_0000000007.png" : "frame_0000000007.jpg");
+    EXPECT_NEAR(static_cast<uint8_t>(read_grey(picture).at(0)), 140, 4) << c.name;
+  }
+}
+
 TEST_F(VideoFrames, AFailureLeavesNothingThatLooksWhole) {
   const Path video = make_video("v.mp4", {"-c:v", "libx264", "-pix_fmt", "yuv420p"});
   const auto missing = extract_frames(engines, extraction(video), plan_of({1, 500}), run);
@@ -274,6 +305,12 @@ TEST_F(VideoFrames, AFailureLeavesNothingThatLooksWhole) {
   EXPECT_THAT(
       extract_frames(engines, extraction(folder / "text.mp4"), plan_of({1}), run).error().detail(),
       StartsWith("FFmpeg failed to extract the Quality v2 frame list, exit code Some("));
+
+  const std::pair<std::vector<PlannedFrame>, std::string> refused[] = {
+      {{}, "did not select any"}, {plan_of({1, 2, 1}), "duplicate"}, {{{1, NAN}}, "non-finite"}};
+  for (const auto& [plan, problem] : refused)
+    EXPECT_THAT(extract_frames(engines, extraction(video), plan, run).error().detail(),
+                HasSubstr(problem));
 
   process::RunContext cancelled;
   cancelled.progress = [&](const auto&) { cancelled.cancel.cancel(); };
