@@ -141,8 +141,19 @@ Result<> attempt_and_take_over(Run& run) {
   return {};
 }
 
+// Only an attempt that ended by itself counts: what the user has stopped begins anew with the next
+// run, unless it waits to be taken over.
+Result<> forget_stopped_attempt(Run& run) {
+  if (run.state.bridge_backfill.status != kFailedRolledBack &&
+      run.state.bridge_backfill.status != kRunning)
+    return {};
+  if (!platform::path_exists(bridge_publication_file(run.paths)))
+    TRY(platform::remove_tree(bridge_workspace(run.paths).work_dir));
+  settle_joint_bridge(run.state, kRunning);
+  return save_checkpoint(run);
+}
+
 Result<> keep_first_model(Run& run, const std::string& identity, const Error& reason) {
-  TRY(run.cancel().check());
   if (TRY(reconstruction::hash_sparse_model_files(run.authoritative_model(), run.cancel())) !=
       identity)
     return fail("Bridge initial model changed during the attempt");
@@ -173,7 +184,13 @@ Result<> publish_joint_bridge(Run& run) {
   const std::string identity =
       TRY(reconstruction::hash_sparse_model_files(run.authoritative_model(), run.cancel()));
   const auto done = bridge(run);
-  if (done || done.error().is_cancelled()) return done;
+  if (done) return done;
+  if (const auto stopped = run.cancel().check(); !stopped) {
+    // The user waits for the end of the run, whatever becomes of the attempt.
+    if (const auto forgotten = forget_stopped_attempt(run); !forgotten)
+      log::warning("pipeline::bridge", "The stopped attempt counts: {}", forgotten.error().text());
+    return stopped;
+  }
   return keep_first_model(run, identity, done.error());
 }
 

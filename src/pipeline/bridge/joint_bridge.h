@@ -8,8 +8,8 @@ namespace torvane::pipeline {
 
 // One round for each reconstruction, where the run's plan allows it; most runs need none. The new
 // model takes the place of the first one when it holds more of the pictures that were there before.
-// Whatever goes wrong, the run goes on with the first model; one that was stopped meanwhile tries
-// once more.
+// Whatever goes wrong, the run goes on with the first model. One that the user has stopped
+// meanwhile tries again when it goes on; one that has crashed does so once.
 Result<> publish_joint_bridge(Run& run);
 
 }  // namespace torvane::pipeline

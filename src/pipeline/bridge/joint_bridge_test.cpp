@@ -233,25 +233,33 @@ TEST_F(JointBridge, AVideoThatIsAddedToAFinishedProjectJoinsItsModel) {
             ReconstructionMode::kIncremental);
 }
 
-TEST_F(JointBridge, AStoppedAttemptIsRepeatedOnce) {
-  for (const int stops : {1, 2}) {
+TEST_F(JointBridge, AStoppedAttemptIsRepeatedAndACrashedOneOnce) {
+  for (const bool crashes : {false, true}) {
+    SCOPED_TRACE(crashes);
     const auto project = projects.make({video});
-    for (int i = 0; i < stops; ++i) {
+    for (int i = 0; i < 2; ++i) {
+      PipelineStateFile meanwhile;
       process::RunContext stopped;
       stopped.events = [&](const process::ProcessEvent& event) {
         const auto* log = std::get_if<process::LogOpened>(&event);
-        if (log && log->path.filename() == "joint-bridge-matching.log") stopped.cancel.cancel();
+        if (!log || log->path.filename() != "joint-bridge-matching.log") return;
+        meanwhile = state(project);
+        stopped.cancel.cancel();
       };
       const auto result = dispatch_generation_run({.paths = project, .engines = mixed}, stopped);
       EXPECT_TRUE(!result && result.error().is_cancelled());
+      EXPECT_FALSE(platform::path_exists(bridge_workspace(project).work_dir));
+      if (!crashes) continue;
+      ASSERT_TRUE(platform::create_folders(bridge_workspace(project).work_dir));
+      ASSERT_TRUE(save_pipeline_state(project, meanwhile));
     }
     command_lines();
     generate(project);
-    EXPECT_EQ(steps_of_attempt(), stops == 1 ? 3u : 0u);
-    if (stops == 1) {
-      EXPECT_EQ(registered(project), kAll);
-    } else {
+    EXPECT_EQ(steps_of_attempt(), crashes ? 0u : 3u);
+    if (crashes) {
       expect_first_model(project);
+    } else {
+      EXPECT_EQ(registered(project), kAll);
     }
   }
 }
