@@ -122,12 +122,15 @@ bool gps_alignment_is_consistent(const CameraCentres& cameras,
   const std::vector<GpsRecord> usable = with_altitude(records);
   const std::vector<Point> positions = local_positions(usable, origin);
   std::vector<GpsRecord> agreeing;
+  std::vector<Point> placed;  // their cameras
   for (size_t i = 0; i < usable.size(); ++i) {
     const auto camera = cameras.find(usable[i].name);
-    if (camera != cameras.end() && agrees(camera->second, positions[i], usable[i].fix))
-      agreeing.push_back(usable[i]);
+    if (camera == cameras.end() || !agrees(camera->second, positions[i], usable[i].fix)) continue;
+    agreeing.push_back(usable[i]);
+    placed.push_back(camera->second);
   }
-  return agreeing.size() >= 0.8 * usable.size() && has_metric_gps_reference(agreeing, origin);
+  return agreeing.size() >= 0.8 * usable.size() && has_metric_gps_reference(agreeing, origin) &&
+         is_wide_enough(agreeing, placed);
 }
 
 bool transformed_centres_differ(const CameraCentres& before, const CameraCentres& after,

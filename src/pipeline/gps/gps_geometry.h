@@ -26,7 +26,8 @@ bool has_sufficient_gps_geometry(const std::vector<GpsRecord>& records,
 bool has_metric_gps_reference(const std::vector<GpsRecord>& records, const media::GpsFix& origin);
 
 // The model stands where most positions say, within three times their own errors, and these alone
-// would be enough to place it.
+// would be enough to place it. Its cameras lie as far apart as positions must: around a table these
+// differ only by their errors.
 bool gps_alignment_is_consistent(const reconstruction::CameraCentres& cameras,
                                  const std::vector<GpsRecord>& records,
                                  const media::GpsFix& origin);

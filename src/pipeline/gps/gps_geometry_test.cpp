@@ -71,6 +71,13 @@ TEST(GpsGeometry, AModelMustStandWhereMostPhotosWereTaken) {
   EXPECT_TRUE(gps_alignment_is_consistent(cameras, records, kOrigin));
   cameras.erase("9");
   EXPECT_FALSE(gps_alignment_is_consistent(cameras, records, kOrigin));
+
+  // A walk around a table: the positions lie apart because they are wrong.
+  const std::vector<GpsRecord> around_a_table = photos(places, 6);
+  for (size_t i = 0; i < places.size(); ++i)
+    cameras[std::to_string(i)] = {12 + places[i][0] / 5, 9 + places[i][1] / 5, 0};
+  EXPECT_TRUE(has_metric_gps_reference(around_a_table, kOrigin));
+  EXPECT_FALSE(gps_alignment_is_consistent(cameras, around_a_table, kOrigin));
 }
 
 TEST(GpsGeometry, NoticesCamerasThatWereNotMoved) {

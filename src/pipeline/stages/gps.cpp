@@ -26,10 +26,15 @@ void warn(const Run& run, std::string message) {
       {.stage = PipelineStage::kReconstructing, .message = std::move(message), .warning = true});
 }
 
-void revert_to_non_gps_reconstruction(Run& run, std::string_view reason) {
-  run.state.gps->status = "fallback";
+void tell_without_gps(const Run& run, std::string_view reason) {
   warn(run, fmt::format("[GPS] Reverting to the original non-GPS reconstruction: {}", reason));
   warn(run, kWithoutGps);
+}
+
+// For good: with the same positions and the same model it would end in the same way.
+void revert_to_non_gps_reconstruction(Run& run, std::string_view reason) {
+  run.state.gps->status = "fallback";
+  tell_without_gps(run, reason);
 }
 
 // The captures of which some photos know their place.
@@ -126,6 +131,15 @@ bool ends_run(const Error& error) {
          (failure && failure->failure_class == FailureClass::kMapperStorage);
 }
 
+// COLMAP has found no way to place the model.
+bool is_refusal(const Error& error) {
+  const EngineFailure* failure = error.engine_failure();
+  if (!failure || failure->termination.exit_code != 1) return false;
+  const std::string said = lower_ascii(failure->detail);
+  return said.contains("alignment failed") || said.contains("not enough") ||
+         said.contains("insufficient");
+}
+
 }  // namespace
 
 Result<> apply_gps(Run& run) {
@@ -138,10 +152,13 @@ Result<> apply_gps(Run& run) {
   }
   if (const auto evaluated = evaluate_gps_outcome(run); !evaluated) {
     if (ends_run(evaluated.error())) return evaluated;
+    // Another failure may pass: the next run tries again.
+    gps->status = is_refusal(evaluated.error()) ? "fallback" : "pending";
     const std::string reason = evaluated.error().text();
-    revert_to_non_gps_reconstruction(run, lines(reason).front());
+    tell_without_gps(run, lines(reason).front());
   }
-  if (auto& assistance = run.inputs().gps_assistance) assistance->status = gps->status;
+  if (auto& assistance = run.inputs().gps_assistance)
+    assistance->status = gps->status == "pending" ? "fallback" : gps->status;
   return {};
 }
 

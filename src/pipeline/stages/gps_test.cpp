@@ -225,15 +225,21 @@ TEST_F(Gps, GoesOnWithoutPositionsThatDontHelp) {
       {"the matcher fails",
        kAround,
        {"echo no; exit 1", ""},
-       "fallback",
+       "pending",
        "COLMAP spatial_matcher attempt 1: exit_code: Some(1) (0x00000001)",
        {"spatial_matcher"}},
       {"the mapper crashes",
        kAround,
        {"", "kill -SEGV $$"},
-       "fallback",
+       "pending",
        "COLMAP pose_prior_mapper attempt 1: exit_code: None; signal: 11; core_dumped: Some(false)",
        {"spatial_matcher", "pose_prior_mapper"}},
+      {"the model can't be placed",
+       kAround,
+       {"", gives("grown"), "echo '=> Alignment failed' >&2; exit 1"},
+       "fallback",
+       "COLMAP model_aligner attempt 1: exit_code: Some(1) (0x00000001)",
+       {"spatial_matcher", "pose_prior_mapper", "model_aligner"}},
       {"the mapper loses a photo",
        kAround,
        {"", gives("fewer")},
@@ -255,14 +261,21 @@ TEST_F(Gps, GoesOnWithoutPositionsThatDontHelp) {
     EXPECT_EQ(state.gps->status, c.status);
     EXPECT_FALSE(state.gps->transform);
     EXPECT_EQ(commands(), c.commands);
-    EXPECT_EQ(used, c.status == "fallback" ? "authoritative" : "gps-v1/model");
-    if (c.status != "fallback") continue;
+    EXPECT_EQ(used, c.status == "matching" ? "gps-v1/model" : "authoritative");
+    if (c.status == "matching") continue;
+    EXPECT_EQ(state.inputs->gps_assistance->status, "fallback");
     EXPECT_THAT(warnings,
                 ElementsAre("[GPS] Reverting to the original non-GPS reconstruction: " + c.reason,
                             kWithoutGps));
+    colmap_does({"", gives("grown")});
     EXPECT_EQ(place(), "");
-    EXPECT_THAT(warnings, ElementsAre(kWithoutGps));
-    EXPECT_THAT(commands(), IsEmpty()) << "tried again";
+    if (c.status == "pending") {
+      EXPECT_EQ(commands(), kAllSteps);
+      EXPECT_EQ(state.gps->status, "complete");
+    } else {
+      EXPECT_THAT(warnings, ElementsAre(kWithoutGps));
+      EXPECT_THAT(commands(), IsEmpty()) << "tried again";
+    }
   }
 }
 
