@@ -345,8 +345,7 @@ echo 'image_name=s3.jpg, score=0.9' >&2)",
                           "--num_neighbors 1 --num_checks 64 --num_images_after_verification 0"));
   EXPECT_EQ(platform::read_file(folder / "work/retrieval-query.txt"), "q1.jpg\nq 2.jpg");
 
-  EXPECT_EQ(retrieve_colmap_source_candidates(retrieval, step, run).error().detail(),
-            "COLMAP retrieval returned no verifiable source candidates");
+  EXPECT_EQ(retrieve_colmap_source_candidates(retrieval, step, run)->size(), 0u);
   retrieval.query_images.clear();
   EXPECT_EQ(retrieve_colmap_source_candidates(retrieval, step, run)->size(), 0u);
 }

@@ -79,9 +79,7 @@ Result<std::vector<CandidatePair>> retrieve_colmap_source_candidates(
     if (step.observer) step.observer(event);
   };
   TRY(engines::run_colmap_command(listening, arguments, folder, run));
-  std::vector<CandidatePair> pairs = answers.take();
-  if (pairs.empty()) return fail("COLMAP retrieval returned no verifiable source candidates");
-  return pairs;
+  return answers.take();
 }
 
 }  // namespace torvane::reconstruction

@@ -19,8 +19,8 @@ struct CandidatePair {
   bool operator==(const CandidatePair&) const = default;
 };
 
-// In the order in which COLMAP finds them, the most similar of each query image first. None at all
-// is a failure, unless one of the lists is empty.
+// In the order in which COLMAP finds them, the most similar of each query image first. None where
+// nothing looks alike, or images show nothing at all.
 Result<std::vector<CandidatePair>> retrieve_colmap_source_candidates(
     const Retrieval& retrieval, const engines::EngineStep& step, process::RunContext& run);
 
