@@ -4,6 +4,7 @@
 #include "json/json.h"
 #include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/model_reader.h"
+#include "reconstruction/colmap/registration.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -70,6 +71,10 @@ uint64_t count_common(const std::set<std::string>& names, const std::set<std::st
   return std::ranges::count_if(names, [&](const auto& name) { return model.contains(name); });
 }
 
+std::unexpected<Error> unrelated_captures_error() {
+  return fail("补拍素材未能与原场景建立联系，已停止生成。");
+}
+
 }  // namespace
 
 std::unexpected<Error> incomplete_history_error() {
@@ -90,6 +95,12 @@ Result<ReshootHistory> check_reshoot_history(const PipelineStateFile& state) {
   return history;
 }
 
+Result<> check_source_model_is_kept(const Path& source_model, const Path& model) {
+  const auto before = TRY(reconstruction::read_registered_names(source_model));
+  const uint64_t kept = count_common(before, TRY(reconstruction::read_registered_names(model)));
+  return 2 * kept > before.size() ? Result<>() : unrelated_captures_error();
+}
+
 Result<std::optional<ConnectionProof>> verify_reshoot_connection(const PipelineStateFile& state,
                                                                  const Path& model,
                                                                  const CancelToken& cancel) {
@@ -107,7 +118,7 @@ Result<std::optional<ConnectionProof>> verify_reshoot_connection(const PipelineS
                         .new_registered = count_common(history.new_names, registered)};
   if (proof.new_registered == 0)
     return fail("补拍画面没有成功加入原项目。请确保新旧素材有足够重叠。");
-  if (proof.old_registered == 0) return fail("补拍素材未能与原场景建立联系，已停止生成。");
+  if (proof.old_registered == 0) return unrelated_captures_error();
   proof.reconstruction_identity = TRY(model_identity(model, cancel));
   return proof;
 }

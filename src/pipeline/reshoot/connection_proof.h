@@ -10,6 +10,9 @@ namespace torvane::pipeline {
 // What a project says whose saved history doesn't tell what it was made from.
 std::unexpected<Error> incomplete_history_error();
 
+// Most pictures of the finished project's model must be in the one that takes its place.
+Result<> check_source_model_is_kept(const Path& source_model, const Path& model);
+
 // The proof for this sparse model; nothing for a run that adds nothing to a project.
 Result<std::optional<ConnectionProof>> verify_reshoot_connection(const PipelineStateFile& state,
                                                                  const Path& model,

@@ -1,6 +1,8 @@
 // Is the reconstruction good enough to train from?
 #include <set>
 
+#include "pipeline/reshoot/connection_proof.h"
+#include "pipeline/reshoot/snapshot/source_base.h"
 #include "pipeline/run/checkpoint.h"
 #include "pipeline/stages/publication.h"
 #include "pipeline/stages/reconstruction.h"
@@ -95,6 +97,8 @@ Result<> accept_reconstruction(Run& run) {
     }
     const Verdict verdict = judge(run, joined);
     if (verdict == Verdict::kAccepted) {
+      if (run.state.reshoot)
+        TRY(check_source_model_is_kept(base_model(run.paths), run.authoritative_model()));
       TRY(record_connection_proof(run));
       return report_registration(run);
     }

@@ -122,6 +122,13 @@ TEST_F(AddedPhotos, CanMakeTheModelAnew) {
   EXPECT_EQ(registered(paths), both(garden, added));
 }
 
+// The project also holds a photo of the place that the new ones show.
+TEST_F(AddedPhotos, NeverTakeThePlaceOfTheProject) {
+  const auto paths = add_house_to_garden(false, {ReconstructionMode::kFull, TrainingMode::kCold});
+  mapper_makes(1, both({garden[2]}, added));
+  EXPECT_EQ(generate(paths), "补拍素材未能与原场景建立联系，已停止生成。");
+}
+
 TEST_F(AddedPhotos, NeverMoveTheModel) {
   const auto paths = add_house_to_garden(false);
   mapper_makes(1, both(garden, added));
