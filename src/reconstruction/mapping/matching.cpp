@@ -75,8 +75,9 @@ std::string last_reported_error(const Path& log) {
 Result<> run_colmap_exhaustive_matcher(const Matching& matching, const engines::EngineStep& step,
                                        process::RunContext& run) {
   std::vector<std::string> arguments = TRY(matcher_args("exhaustive_matcher", matching, step, run));
-  // COLMAP tells only of whole blocks how far it is.
-  add_option(arguments, "--ExhaustiveMatching.block_size", 10);
+  // COLMAP tells only of whole blocks how far it is, and at the end of each most cores are idle.
+  // These take a few seconds.
+  add_option(arguments, "--ExhaustiveMatching.block_size", matching.gpu ? 50 : 20);
   return match(arguments, matching, step, run);
 }
 

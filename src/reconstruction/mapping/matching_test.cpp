@@ -192,7 +192,7 @@ TEST_F(FeaturesAndMatches, MatcherCommandLines) {
   const Matching matching{.database = database}, on_card{.database = database, .gpu = 0};
   EXPECT_EQ(line_of(run_colmap_exhaustive_matcher(on_card, step, run)),
             "exhaustive_matcher --database_path work/database.db --FeatureMatching.use_gpu 1 "
-            "--FeatureMatching.gpu_index 0 --ExhaustiveMatching.block_size 10");
+            "--FeatureMatching.gpu_index 0 --ExhaustiveMatching.block_size 50");
   // Relative to where the program was started.
   EXPECT_THAT(line_of(run_colmap_exhaustive_matcher({"database.db"}, step, run)),
               StartsWith("exhaustive_matcher --database_path " +
