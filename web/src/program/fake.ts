@@ -5,6 +5,7 @@ import { preferences } from '../state/preferences.svelte';
 import { answer_with } from './call';
 import { answers } from './fake/answers';
 import { staged_file } from './fake/model';
+import { hang_pictures } from './fake/pictures';
 import { scenes } from './fake/scenes';
 import { tell, world } from './fake/world';
 
@@ -32,4 +33,5 @@ export function start_fake(scene: string) {
     return path.startsWith('/staged/') ? new Response(staged_file(path)) : other_files(what, request);
   };
   scenes[scene]?.();
+  void hang_pictures();
 }

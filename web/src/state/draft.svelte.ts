@@ -56,11 +56,14 @@ export class Capture {
 
   answer(answer: Answers) {
     this.answers = { ...this.answers, ...answer };
+    void this.draft.estimate();
   }
 
   as_input(): MaterialInput {
     const few = this.draft.source_id !== null || this.answers.confirmedSmallImages;
-    return { ...this.item!, ...this.answers, confirmedSmallImages: few, identity: this.found?.identity ?? null };
+    const { identity = null, projectionDetection } = this.found ?? {};
+    const projection = projectionDetection?.confirmedErp ? 'equirectangular' : 'perspective';
+    return { ...this.item!, projection, ...this.answers, confirmedSmallImages: few, identity };
   }
 }
 

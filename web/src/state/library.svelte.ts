@@ -1,5 +1,6 @@
 // All models and generations, newest first: what the program's overview says, kept up to date by what
 // its tasks tell. Screens read it and keep no copies.
+import { counts_in, type Counts } from './counts';
 import { failure_of, type Failure } from '../program/failures';
 import {
   estimate_project_runtime,
@@ -19,6 +20,7 @@ export class Entry {
   status = $state<ProjectSummaryStatus>('interrupted');
   // When the generation is expected to end, in the clock's milliseconds.
   ends_at = $state<number | null>(null);
+  counts = $state.raw<Counts>({});
 
   get id() {
     return this.project?.id ?? this.task!.task_id;
@@ -91,7 +93,7 @@ async function read_once() {
     entry.status = project.status;
     const task = tasks.find((each) => each.project_id === project.id);
     if (task && task.revision >= (entry.task?.revision ?? 0)) entry.task = task;
-    if (entry.ends_at === null) void expect_end(entry);
+    if (entry.ends_at === null) void look_ahead(entry);
     return entry;
   });
   const alone = tasks.filter((task) => !task.project_id && !task.project_deleted && waits_or_runs(task));
@@ -110,10 +112,11 @@ function with_task(entry: Entry, task: TaskRecord) {
   return entry;
 }
 
-// What is left is worked out when a step begins.
-async function expect_end(entry: Entry) {
+// When a step begins: what is left, and what the steps before it have brought.
+async function look_ahead(entry: Entry) {
   const projectId = entry.project?.id ?? entry.task?.project_id;
   if (!projectId || entry.status !== 'running') return;
+  entry.counts = counts_in(entry.task?.recent_events ?? [], entry.counts);
   const estimate = await estimate_project_runtime({ projectId }).catch(() => null);
   entry.ends_at = estimate && Date.now() + estimate.estimatedMs;
 }
@@ -125,7 +128,7 @@ function take_update(task: TaskRecord) {
   if (before && task.revision < before.revision) return;
   if (entry) with_task(entry, task);
   else if (!task.project_deleted) library.entries = [with_task(new Entry(), task), ...library.entries];
-  if (entry && before?.stage !== task.stage) void expect_end(entry);
+  if (entry && before?.stage !== task.stage) void look_ahead(entry);
   // What the overview knows has changed with it: names, sizes, whether the model is there.
   if (before?.status !== task.status || before.project_id !== task.project_id) void read_library();
 }

@@ -48,8 +48,10 @@ export const answers: Record<string, Answer> = {
   choose_paths: () => world.chosen,
   classify_generation_paths: ({ paths }: { paths: string[] }) => ({ kind: 'materials', items: classify(paths) }),
   classify_material_paths: ({ paths }: { paths: string[] }) => classify(paths),
-  inspect_material_inputs({ inputs, quality, generationPolicy }: Request) {
-    const found = inputs.items.map((item) => [item.id, analyse(item, quality, generationPolicy)] as const);
+  async inspect_material_inputs({ inputs, quality, generationPolicy }: Request) {
+    const found = await Promise.all(
+      inputs.items.map(async (item) => [item.id, await analyse(item, quality, generationPolicy)] as const),
+    );
     return {
       materials: found.filter(([, each]) => typeof each === 'object').map(([, each]) => each),
       colmap: null,

@@ -7,6 +7,7 @@ import type {
   Quality,
   RuntimeEstimate,
 } from '../by_hand';
+import { preview_of } from './pictures';
 
 type Facts = Partial<MaterialAnalysis> | string;
 
@@ -80,20 +81,21 @@ export function classify(paths: string[]): MaterialInput[] {
 
 const rates: Record<Quality, number> = { fast: 2, balanced: 3, high: 4 };
 
-export function analyse({ id, source }: MaterialInput, quality: Quality, policy?: GenerationPolicy) {
+export async function analyse({ id, source }: MaterialInput, quality: Quality, policy?: GenerationPolicy) {
   const facts = facts_of(source);
   if (typeof facts === 'string') return facts;
   const samplingFps = policy?.frameSamplingFps ?? rates[quality];
   const estimatedFrames = facts.video ? Math.round(facts.video.duration * samplingFps) : 0;
+  const projectionDetection = facts.projectionDetection ?? nothing_special;
   return {
     id,
     identity: `identity of ${name_of(source)}`,
     video: null,
     imageSequence: null,
     dimensions: [],
-    projectionDetection: nothing_special,
     plan: facts.video ? { retentionRatio: samplingFps / 30, samplingFps, estimatedFrames } : null,
     ...facts,
+    projectionDetection: { ...projectionDetection, previewJpeg: await preview_of(name_of(source)) },
   } satisfies MaterialAnalysis;
 }
 

@@ -27,11 +27,12 @@ function event(sequence: number, stage: PipelineStage, message: string, more: Pa
 }
 
 const events = [
-  event(1, 'extractingFrames', '画面准备', { current: 402, total: 402, unit: 'frames' }),
-  event(2, 'extractingFeatures', '特征提取', { current: 402, total: 402, unit: 'images' }),
-  event(3, 'matching', '图像匹配'),
-  event(4, 'reconstructing', '相机重建', { current: 396, total: 402, unit: 'images' }),
-  event(5, 'trainingSplats', 'Splat 训练'),
+  event(1, 'extractingFrames', 'FFmpeg 开始提取画面'),
+  event(2, 'extractingFeatures', '正在提取画面信息', { current: 1, total: 402, unit: 'images' }),
+  event(3, 'matching', '正在匹配图像'),
+  event(4, 'reconstructing', '正在还原拍摄场景'),
+  event(5, 'validatingReconstruction', '注册 396/402 张 · 三维点 88561', { kind: 'progress' }),
+  event(6, 'trainingSplats', '正在准备训练图片'),
 ];
 
 function walk(status: 'running' | 'failed' | 'interrupted', more: Partial<TaskRecord>) {
