@@ -61,6 +61,10 @@ Time newest(const ProjectSummary& summary) {
 
 }  // namespace
 
+JSON_RECORD(ProjectOverview, required("projectsRoot", &ProjectOverview::projects_root),
+            required("plannerEnabled", &ProjectOverview::planner_enabled),
+            required("projects", &ProjectOverview::projects));
+
 Result<ProjectOverview> build_project_overview() {
   const project::AppSettings settings = TRY(project::load_app_settings());
   std::vector<ProjectIndexEntry> entries = TRY(project::load_project_index());

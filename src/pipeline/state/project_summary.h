@@ -47,6 +47,7 @@ struct ProjectOverview {
   Path projects_root;
   bool planner_enabled = false;
   std::vector<ProjectSummary> projects;  // newest first
+  static const json::Type& json();
 };
 // All projects of the catalog that can be read. Projects found in the projects root that the
 // catalog doesn't know, or knows in another place that is gone, join it.

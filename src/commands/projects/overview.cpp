@@ -1,0 +1,21 @@
+#include "commands/projects/overview.h"
+
+#include "commands/projects/status.h"
+#include "tasks/task_order.h"
+
+namespace torvane::commands {
+Result<pipeline::ProjectOverview> get_project_overview(Services& services) {
+  auto overview = TRY(pipeline::build_project_overview());
+  const auto tasks = services.tasks.list();
+  if (!tasks) return fail(tasks.error().text());
+  for (pipeline::ProjectSummary& project : overview.projects) {
+    if (const auto* task = tasks::first_task_of_project(*tasks, project.id)) {
+      project.status = project_status(task->status);
+    } else if (project.status == ProjectSummaryStatus::kRunning) {
+      project.status = ProjectSummaryStatus::kInterrupted;  // nobody works on it any more
+    }
+  }
+  return overview;
+}
+
+}  // namespace torvane::commands

@@ -1,0 +1,12 @@
+// The list of models.
+#pragma once
+
+#include "commands/services.h"
+#include "pipeline/state/project_summary.h"
+
+namespace torvane::commands {
+
+// Each project has the status of its newest task.
+Result<pipeline::ProjectOverview> get_project_overview(Services& services);
+
+}  // namespace torvane::commands

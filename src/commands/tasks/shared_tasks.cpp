@@ -1,0 +1,17 @@
+#include "commands/tasks/shared_tasks.h"
+
+#include "json/record.h"
+
+namespace torvane::commands {
+
+JSON_RECORD(GetSharedTask, required("taskId", &GetSharedTask::task_id));
+
+ServiceResult<std::vector<tasks::TaskRecord>> get_shared_tasks(Services& services) {
+  return services.tasks.list();
+}
+
+ServiceResult<tasks::TaskRecord> get_shared_task(Services& services, const GetSharedTask& request) {
+  return services.tasks.find(request.task_id);
+}
+
+}  // namespace torvane::commands

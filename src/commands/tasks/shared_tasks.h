@@ -1,0 +1,16 @@
+// The tasks of all who make models on this machine: the user, agents, the console.
+#pragma once
+
+#include "commands/services.h"
+
+namespace torvane::commands {
+
+struct GetSharedTask {
+  Uuid task_id;
+  static const json::Type& json();
+};
+
+ServiceResult<std::vector<tasks::TaskRecord>> get_shared_tasks(Services& services);
+ServiceResult<tasks::TaskRecord> get_shared_task(Services& services, const GetSharedTask& request);
+
+}  // namespace torvane::commands
