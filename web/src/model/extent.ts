@@ -5,7 +5,7 @@ import { count_bits, has_bit, type Bits } from './bits';
 
 const looked_at = 20_000;
 
-function sample(centres: Float32Array, kept: Bits, to_world: Mat4): Vec3[] {
+export function sample(centres: Float32Array, kept: Bits, to_world: Mat4): Vec3[] {
   const every = Math.ceil(count_bits(kept) / looked_at);
   const places: Vec3[] = [];
   for (let i = 0, seen = 0; 3 * i < centres.length; ++i) {

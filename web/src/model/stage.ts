@@ -29,6 +29,7 @@ export class Stage {
   private frame = 0;
   private last_frame = 0; // when it was drawn, as long as the view moves
   private last_move = 0;
+  private repeated = false; // the picture that stays was drawn twice
   private frame_times: number[] = [];
   private slow = false;
   private waiting = 0; // for an order: until then nothing else is drawn
@@ -105,6 +106,7 @@ export class Stage {
   }
 
   draw() {
+    this.repeated = false;
     this.frame ||= requestAnimationFrame((now) => this.next_frame(now));
   }
 
@@ -154,7 +156,11 @@ export class Stage {
     this.drawing?.sort(eye, coarse ? 3 : 1);
     this.show(eye, width, height);
     for (const then of this.on_frame) then();
-    if (moves || coarse) this.draw();
+    if (moves || coarse) return this.draw();
+    // Without a graphics driver that it trusts, WebKit shows a picture only when the next one is drawn.
+    if (this.repeated) return;
+    this.draw();
+    this.repeated = true;
   }
 
   // Until all splats have the order in which this eye sees them.

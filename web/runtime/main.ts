@@ -1,0 +1,160 @@
+// The viewer inside exported web pages. Such a page is one file that opens from the disk, in any browser,
+// without a network: it holds the model's PLY in pieces of Base64, the first view, and this program.
+import { Quat, Vec3 } from 'playcanvas';
+import { all_bits } from '../src/model/bits';
+import type { View } from '../src/model/camera';
+import { find_up } from '../src/model/extent';
+import { placing } from '../src/model/place';
+import { Stage } from '../src/model/stage';
+import { steer } from '../src/model/steer';
+import { plan_tour, type Tour } from '../src/model/tour';
+
+const texts = {
+  en: {
+    loading: 'Loading the model', play: 'Play', pause: 'Pause', replay: 'Play from the start', reset: 'First view',
+    no_webgl: 'This browser can’t show 3D models. Please try another one, or switch on WebGL.',
+    damaged: 'This page is not complete. Please copy it again.',
+    mouse: 'Drag to turn · the wheel comes nearer · double-click a place to look at it',
+    touch: 'One finger turns · two fingers move and come nearer',
+  },
+  'zh-CN': {
+    loading: '正在加载模型', play: '播放', pause: '暂停', replay: '从头播放', reset: '回到最初的视角',
+    no_webgl: '这个浏览器无法显示三维模型。请换一个浏览器，或启用 WebGL。',
+    damaged: '页面文件不完整，请重新复制。',
+    mouse: '拖动旋转 · 滚轮缩放 · 双击某处将其作为中心',
+    touch: '单指旋转 · 双指移动和缩放',
+  },
+};
+
+interface Config {
+  locale: keyof typeof texts;
+  splatCount: number;
+  view: View;
+}
+
+const turn_time = 24_000; // milliseconds of a tour
+
+const element = <Kind extends HTMLElement>(id: string) => document.getElementById(id) as Kind;
+const { locale, view }: Config = JSON.parse(element('viewer-config').textContent!);
+const text = texts[locale] ?? texts.en;
+
+const icons = {
+  play: '<path d="M7 4v16l13-8z"/>',
+  pause: '<path d="M8 5v14M16 5v14"/>',
+  replay: '<path d="M3 12a9 9 0 1 0 3-6.7L3 8M3 3v5h5"/>',
+  reset: '<path d="M3 11 12 4l9 7M6 9v11h12V9"/>',
+};
+
+function draw_button(id: 'play' | 'replay' | 'reset', icon: keyof typeof icons) {
+  const button = element<HTMLButtonElement>(id);
+  button.innerHTML = `<svg viewBox="0 0 24 24">${icons[icon]}</svg>`;
+  button.title = button.ariaLabel = text[icon];
+  return button;
+}
+
+// Each piece leaves the page when it has been read: the model isn't held twice.
+async function* pieces() {
+  let shown = performance.now();
+  for (const script of document.querySelectorAll('script[data-ply-chunk]')) {
+    const binary = atob(script.textContent!);
+    script.remove();
+    const bytes = new Uint8Array(binary.length);
+    for (let i = 0; i < binary.length; ++i) bytes[i] = binary.charCodeAt(i);
+    yield bytes;
+    if (performance.now() - shown < 50) continue;
+    await new Promise((drawn) => setTimeout(drawn)); // so that the progress is seen
+    shown = performance.now();
+  }
+}
+
+function show_first_view({ camera, canvas, centres, model, placement }: Stage) {
+  const level = new Quat().setFromEulerAngles(view.pitch, view.yaw, 0);
+  const tilt = new Quat().setFromAxisAngle(Vec3.BACK, view.roll);
+  const up = level.mul(tilt).transformVector(Vec3.UP);
+  const is_level = Math.abs(view.roll) < 0.01;
+  camera.stand(is_level ? Vec3.UP : find_up(centres, all_bits(model!.count), placing(placement), up));
+  // On an upright screen as much is to be seen from left to right as there was before.
+  const narrow = Math.max(1, 1.2 / (canvas.clientWidth / canvas.clientHeight));
+  camera.show({ ...view, distance: view.distance * Math.min(narrow, 2) });
+}
+
+function offer_tour(stage: Stage) {
+  const play = draw_button('play', 'play');
+  const replay = draw_button('replay', 'replay');
+  const reset = draw_button('reset', 'reset');
+  let tour: Tour | null = null;
+  let part = 0;
+  let last = 0;
+
+  const step = (now: number) => {
+    if (!tour) return;
+    part = (part + (now - last) / turn_time) % 1;
+    last = now;
+    tour(part);
+    stage.draw();
+    requestAnimationFrame(step);
+  };
+  const pause = () => {
+    tour = null;
+    draw_button('play', 'play');
+  };
+  const start = () => {
+    tour = plan_tour(stage, all_bits(stage.model!.count));
+    part = 0;
+    last = performance.now();
+    draw_button('play', 'pause');
+    requestAnimationFrame(step);
+  };
+  const go_back = () => {
+    pause();
+    show_first_view(stage);
+    stage.draw();
+  };
+
+  play.onclick = () => (tour ? pause() : start());
+  replay.onclick = () => {
+    go_back();
+    start();
+  };
+  reset.onclick = go_back;
+  // Whoever takes hold of the model wants to look for themselves.
+  for (const name of ['pointerdown', 'wheel', 'keydown']) stage.canvas.addEventListener(name, pause);
+  for (const button of [play, replay, reset]) button.disabled = false;
+}
+
+async function open() {
+  const loading = element('loading');
+  const status = element('status');
+  const canvas = element<HTMLCanvasElement>('scene');
+  element('loading-title').textContent = text.loading;
+  canvas.tabIndex = 0;
+  let stage: Stage;
+  try {
+    stage = await Stage.open(canvas);
+  } catch {
+    loading.remove();
+    status.textContent = text.no_webgl;
+    return;
+  }
+  try {
+    await stage.load(pieces(), (part) => {
+      element('loading-detail').textContent = `${Math.round(part * 100)} %`;
+      loading.style.setProperty('--part', String(part));
+    });
+  } catch (failure) {
+    console.error(failure);
+    loading.remove();
+    status.textContent = text.damaged;
+    return;
+  }
+  show_first_view(stage);
+  steer(stage, () => false);
+  offer_tour(stage);
+  loading.remove();
+  status.textContent = matchMedia('(pointer: coarse)').matches ? text.touch : text.mouse;
+  addEventListener('pointerdown', () => (status.textContent = ''), { once: true });
+  // A card that has forgotten the model gets it from the page again.
+  stage.on_lost = () => location.reload();
+}
+
+void open();

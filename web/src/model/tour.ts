@@ -1,0 +1,60 @@
+// A smooth way round what is looked at, for videos and for pages that play. It begins and ends with the
+// view that is seen now. Where a full turn would lead through something, the eye sways to and fro.
+import { Quat, Vec3 } from 'playcanvas';
+import type { Bits } from './bits';
+import type { Camera } from './camera';
+import { sample } from './extent';
+import { placing } from './place';
+import type { Stage } from './stage';
+
+const steps = 72; // in which a turn is looked at
+const widest = 40; // degrees to either side, where it sways
+
+// Shows any part of the way, 0 to 1.
+export type Tour = (part: number) => void;
+
+export function plan_tour({ camera, centres, placement }: Stage, kept: Bits): Tour {
+  camera.look_from(null);
+  camera.update(0);
+  const { target, up } = camera;
+  const from = camera.position.clone().sub(target);
+  const angle = find_way(find_obstacles(sample(centres, kept, placing(placement)), camera));
+  return (part) => {
+    const turned = new Quat().setFromAxisAngle(up, angle(part)).transformVector(from);
+    camera.look(turned.add(target), target);
+    camera.update(0);
+  };
+}
+
+// For each step of a full turn: is something there where the eye would be?
+function find_obstacles(places: Vec3[], { target, up, position, distance }: Camera): boolean[] {
+  const from = position.clone().sub(target);
+  const height = from.dot(up);
+  const ahead = from.clone().sub(up.clone().mulScalar(height));
+  const radius = ahead.length();
+  const aside = new Vec3().cross(up, ahead);
+  const near = 0.1 * distance;
+  const there = new Uint32Array(steps);
+  for (const place of places) {
+    const way = place.clone().sub(target);
+    const up_there = way.dot(up);
+    if (Math.abs(up_there - height) > near) continue;
+    if (Math.abs(Math.sqrt(way.lengthSq() - up_there ** 2) - radius) > near) continue;
+    const turn = Math.atan2(way.dot(aside), way.dot(ahead)) / (2 * Math.PI);
+    ++there[Math.round((turn + 1) * steps) % steps]!;
+  }
+  return Array.from(there, (count) => count > places.length / 2000);
+}
+
+function find_way(obstacles: boolean[]): (part: number) => number {
+  if (!obstacles.includes(true)) return (part) => 360 * part;
+  const free = (way: number) => {
+    let step = 1;
+    while ((step * 360) / steps < widest && !obstacles[(way * step + steps) % steps]) ++step;
+    return ((step - 1) * 360) / steps;
+  };
+  const [left, right] = [free(-1), free(1)];
+  const [middle, reach] = [(right - left) / 2, Math.max((left + right) / 2, 2)];
+  const start = Math.asin(-middle / reach);
+  return (part) => middle + reach * Math.sin(start + 2 * Math.PI * part);
+}
