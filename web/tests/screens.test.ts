@@ -12,6 +12,11 @@ const captures = async (page: Page) => {
   await page.locator('.tiers').waitFor();
 };
 
+const with_tool = (at: number) => async (page: Page) => {
+  await open('Garden pavilion')(page);
+  await page.getByRole('toolbar').getByRole('button').nth(at).click();
+};
+
 const screens: [string, string, ((page: Page) => Promise<unknown>)?][] = [
   ['new-empty', 'empty'],
   ['new', '', captures],
@@ -33,6 +38,10 @@ const screens: [string, string, ((page: Page) => Promise<unknown>)?][] = [
   ['out-of-memory', 'out_of_memory', open('Courtyard walk')],
   ['too-few-fit', 'too_few_fit', open('Courtyard walk')],
   ['disk-full', 'disk_full', open('Courtyard walk')],
+  ['model-select', '', with_tool(2)],
+  ['model-crop', '', with_tool(3)],
+  ['model-place', '', with_tool(4)],
+  ['model-edits-damaged', 'damaged_edits', open('Garden pavilion')],
   ['settings', 'two_cards', footer(1)],
   ['settings-engine-missing', 'no_engine', footer(1)],
   ['settings-update', 'update', footer(1)],

@@ -41,7 +41,8 @@ export class Camera {
 
   constructor() {
     this.controller.pitchRange = new Vec2(-90, 90);
-    this.controller.rotateDamping = this.controller.moveDamping = this.controller.zoomDamping = 0.985;
+    const at_once = globalThis.matchMedia?.('(prefers-reduced-motion: reduce)').matches;
+    this.controller.rotateDamping = this.controller.moveDamping = this.controller.zoomDamping = at_once ? 0 : 0.985;
     this.look(new Vec3(0, 1, 4), Vec3.ZERO);
     this.update(0);
   }

@@ -681,6 +681,8 @@ export interface BegunGaussianImport {
 
 export const select_gaussian_import_source = (args: { kind: 'file' | 'folder' }) =>
   call<GaussianImportSelection | null>('select_gaussian_import_source', args);
+export const relink_imported_project = (args: { projectId: string; selectionId: string }) =>
+  call<ProjectSummary>('relink_imported_project', args);
 export const probe_gaussian_import = (args: { selectionId: string }) =>
   call<GaussianImportProbe>('probe_gaussian_import', args);
 export const begin_gaussian_import = (args: {

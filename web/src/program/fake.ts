@@ -4,7 +4,7 @@
 import { preferences } from '../state/preferences.svelte';
 import { answer_with } from './call';
 import { answers } from './fake/answers';
-import { staged_file } from './fake/model';
+import { model, staged_file } from './fake/model';
 import { hang_pictures } from './fake/pictures';
 import { scenes } from './fake/scenes';
 import { tell, world } from './fake/world';
@@ -13,7 +13,7 @@ const calls: { name: string; args: unknown }[] = [];
 
 export function start_fake(scene: string) {
   // For tests, which change its memory and look at what it was asked.
-  Object.assign(globalThis, { stand_in: { world, tell, calls, preferences } });
+  Object.assign(globalThis, { stand_in: { world, model, tell, calls, preferences } });
   answer_with(async (name, request) => {
     const answer = answers[name];
     if (!answer) return Response.json(`Command ${name} not found`, { status: 400 });

@@ -4,8 +4,7 @@ import { prepare_gaussian_preview, read_gaussian_preview_chunk, release_gaussian
 import { failure_of, type Failure } from '../program/failures';
 import { count_bits, type Bits } from '../model/bits';
 import type { View } from '../model/camera';
-import { find_extent } from '../model/extent';
-import { placing } from '../model/place';
+
 import { Edits, type EditState } from '../model/edits';
 import { pieces_of } from '../model/read';
 import { inverted } from '../model/select';
@@ -125,16 +124,14 @@ export class OpenModel {
     show_all(this.stage, this.edits.kept);
   }
 
-  // So far that most of the model can be seen, if the eye stands in the middle of it.
-  step_back() {
-    const { stage, edits } = this;
-    const { low, high } = find_extent(stage.centres, edits.kept, placing(edits.now.placement), 0.1);
-    const to_picture = stage.to_picture();
-    const is_seen = (place: Vec3) => {
-      const { x, y, w } = to_picture.transformVec4(new Vec4(place.x, place.y, place.z, 1));
-      return w > 0 && Math.abs(x) < w && Math.abs(y) < w;
+  // So far that the model can be seen, if these places in the viewer's world can't.
+  step_back(places: Vec3[]) {
+    const to_picture = this.stage.to_picture();
+    const is_seen = ({ x, y, z }: Vec3) => {
+      const seen = to_picture.transformVec4(new Vec4(x, y, z, 1));
+      return seen.w > 0 && Math.abs(seen.x) < seen.w && Math.abs(seen.y) < seen.w;
     };
-    if (!is_seen(low) || !is_seen(high)) this.show_all();
+    if (!places.every(is_seen)) this.show_all();
   }
   invert_selection() {
     const { edits } = this;

@@ -1,6 +1,6 @@
 // A model to look at and to change. The project's document lives as long as the page.
 import type { CleanupStrength, GaussianEditing, GaussianPreview, GaussianTransform } from '../by_hand';
-import { id } from './world';
+import { id, world } from './world';
 import { make_scene } from './scene';
 
 const splat_count = Number(new URLSearchParams(globalThis.location?.search).get('splats') ?? 60_000);
@@ -11,13 +11,11 @@ let save: { editId: string; crop: GaussianEditing['crop'] } | null = null;
 export const model = {
   editing: { crop: null, revision: 0, sourceSplatCount: 0, deletedCount: 0, cleanup: null } as GaussianEditing,
   transform: null as GaussianTransform | null,
-  refusals: {} as Record<string, unknown>, // by command: what it answers once instead
+  refusals: {} as Record<string, unknown>, // by command: what it answers instead
 };
 
 function refuse(command: string) {
-  const refusal = model.refusals[command];
-  delete model.refusals[command];
-  if (refusal !== undefined) throw refusal;
+  if (command in model.refusals) throw model.refusals[command];
 }
 
 function count(bits: Uint8Array) {
@@ -76,6 +74,10 @@ export const model_answers = {
     const { crop } = save;
     save = null;
     return next(crop, bits.slice(), null);
+  },
+  relink_imported_project({ projectId }: { projectId: string }) {
+    delete model.refusals.prepare_gaussian_preview;
+    return Object.assign(world.projects.find((each) => each.id === projectId)!, { sourceAvailable: true });
   },
   reset_gaussian_edits() {
     mask = null;

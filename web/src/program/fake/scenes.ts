@@ -2,6 +2,7 @@
 import type { PipelineEvent, PipelineStage, TaskError, TaskRecord } from '../by_hand';
 import { show } from '../../state/view.svelte';
 import { answers } from './answers';
+import { model } from './model';
 import { card, engine, project, task, world } from './world';
 
 const unfinished = { finalPly: null, splatCount: null, fileSize: null, completedAt: null };
@@ -94,6 +95,15 @@ export const scenes: Record<string, () => void> = {
   disk_full: () => failed({ code: 'IO_ERROR', message: '文件读写失败：No space left on device', failure_id: null }),
   not_begun() {
     walk('interrupted', { status: 'created', stage: null, run_id: null, source: 'mcp', recent_events: [] });
+  },
+
+  damaged_edits() {
+    model.refusals.prepare_gaussian_preview =
+      'Gaussian 编辑数据已损坏或与源文件不兼容：Gaussian 编辑位图校验失败。可在预览中重置编辑状态后恢复。';
+  },
+  moved_model() {
+    Object.assign(world.projects[0]!, { sourceAvailable: false, modelFormat: 'ply' });
+    model.refusals.prepare_gaussian_preview = '外部 Gaussian 源文件不可用或已发生变化，请重新定位文件';
   },
 
   no_card() {

@@ -1,0 +1,140 @@
+// A finished model under the user's hand: the stand-in gives one, and keeps what is saved.
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { sent, take_picture, use_browser, with_window } from './window';
+
+use_browser();
+
+const with_model = (use: (page: Page) => Promise<void>, scene = '') =>
+  with_window({ scene }, async (page) => {
+    await page.getByRole('option', { name: 'Garden pavilion' }).click();
+    await page.getByRole('toolbar', { name: 'Tools' }).waitFor();
+    await use(page);
+  });
+
+const splats = async (page: Page) => Number((await page.locator('.model header small').first().innerText()).replace(/ .*|,/g, ''));
+const saved = (page: Page) => page.getByRole('status').getByText('Saved', { exact: true }).waitFor();
+
+async function drag(page: Page, places: [number, number][], button: 'left' | 'right' = 'left') {
+  const { x, y, width, height } = (await page.locator('canvas').boundingBox())!;
+  const at = ([right, down]: [number, number]) => [x + right * width, y + down * height] as const;
+  await page.mouse.move(...at(places[0]!));
+  await page.mouse.down({ button });
+  for (const place of places) await page.mouse.move(...at(place), { steps: 3 });
+  await page.mouse.up({ button });
+}
+
+// Takes a handle as soon as it stands still.
+async function pull(page: Page, handle: string, right: number, down: number) {
+  await page.locator(handle).hover();
+  const { x, y, width, height } = (await page.locator(handle).boundingBox())!;
+  await page.mouse.down();
+  await page.mouse.move(x + width / 2 + right, y + height / 2 + down, { steps: 4 });
+  await page.mouse.up();
+}
+
+test('splats are selected, deleted and brought back, and all of that is saved', () =>
+  with_model(async (page) => {
+    const all = await splats(page);
+    await page.keyboard.press('s');
+    await drag(page, [[0.45, 0.3], [0.55, 0.35]]);
+    await page.getByText(/\d selected/).waitFor();
+    await take_picture(page, 'model-select');
+    const selected = Number((await page.getByText(/\d selected/).innerText()).replace(/\D/g, ''));
+    expect(selected).toBeGreaterThan(100);
+    await page.getByRole('button', { name: 'Delete', exact: true }).click();
+    expect(await splats(page)).toBe(all - selected);
+    await saved(page);
+    expect((await sent(page, 'begin_gaussian_edit_save')).editState).toEqual({ crop: null, baseRevision: 0 });
+
+    await page.keyboard.press('Control+z');
+    expect(await splats(page)).toBe(all);
+    await page.getByText(`${selected.toLocaleString('en-US')} selected`).waitFor();
+    await saved(page);
+    expect((await sent(page, 'begin_gaussian_edit_save')).editState.baseRevision).toBe(1);
+    await page.keyboard.press('Control+Shift+z');
+    await saved(page);
+    const mask = await page.evaluate(() => (globalThis as any).stand_in.model.editing);
+    expect(mask).toMatchObject({ revision: 3, deletedCount: selected });
+  }));
+
+test('a side of the crop is dragged, and the rest is cut off', () =>
+  with_model(async (page) => {
+    const all = await splats(page);
+    await page.keyboard.press('c');
+    await pull(page, '.side-plus-x', 120, 0);
+    await saved(page);
+    await take_picture(page, 'model-crop');
+    const left = await splats(page);
+    expect(left).toBeLessThan(all * 0.99);
+    const { editState } = await sent(page, 'begin_gaussian_edit_save');
+    expect(editState.crop).toMatchObject({ kind: 'box', inverted: false });
+    await page.getByText('Keep outside').click();
+    expect(await splats(page)).toBe(all - left);
+  }));
+
+test('tidying tells that it takes the place of other deletions, and can be undone', () =>
+  with_model(async (page) => {
+    const all = await splats(page);
+    await page.keyboard.press('s');
+    await drag(page, [[0.45, 0.3], [0.55, 0.35]]);
+    await page.keyboard.press('Delete');
+    const left = await splats(page);
+    await page.keyboard.press('t');
+    await page.getByText('This replaces your crop and deletions.').waitFor();
+    await page.getByText('Normal').click();
+    await page.getByText('floating splats removed').waitFor();
+    await take_picture(page, 'model-tidy');
+    expect(await splats(page)).toBe(all - Math.ceil(all / 31));
+    await page.keyboard.press('Control+z');
+    expect(await splats(page)).toBe(left);
+    await saved(page);
+  }));
+
+test('a model is placed by numbers and by its handles', () =>
+  with_model(async (page) => {
+    await page.keyboard.press('p');
+    await page.getByLabel('Rotation y').fill('30');
+    await page.getByLabel('Rotation y').press('Enter');
+    await saved(page);
+    expect((await sent(page, 'save_gaussian_transform')).transform).toEqual({ position: [0, 0, 0], rotation: [0, 30, 0], scale: 1 });
+    await pull(page, '.move-y', 0, -40);
+    await saved(page);
+    await take_picture(page, 'model-place');
+    const { transform } = await sent(page, 'save_gaussian_transform');
+    expect(transform.position[1]).toBeGreaterThan(0.1);
+    expect([transform.position[0], transform.rotation[1]]).toEqual([0, 30]);
+  }));
+
+test('what another program has saved meanwhile is told, and nothing is lost', () =>
+  with_model(async (page) => {
+    const all = await splats(page);
+    await page.evaluate(() => (globalThis as any).stand_in.model.editing.revision = 7);
+    await page.keyboard.press('s');
+    await drag(page, [[0.45, 0.3], [0.55, 0.35]]);
+    await page.keyboard.press('Delete');
+    const left = await splats(page);
+    await page.getByRole('button', { name: 'Open again' }).click();
+    await page.getByRole('toolbar', { name: 'Tools' }).waitFor();
+    expect(await splats(page)).toBe(all);
+    await page.getByRole('button', { name: 'Redo' }).click();
+    expect(await splats(page)).toBe(left);
+    await saved(page);
+    expect((await sent(page, 'begin_gaussian_edit_save')).editState.baseRevision).toBe(7);
+  }));
+
+test('damaged edits can be reset', () =>
+  with_window({ scene: 'damaged_edits' }, async (page) => {
+    await page.getByRole('option', { name: 'Garden pavilion' }).click();
+    await page.getByRole('button', { name: 'Reset edits' }).waitFor();
+    await take_picture(page, 'model-damaged');
+    await page.getByRole('button', { name: 'Reset edits' }).click();
+    await page.getByRole('toolbar', { name: 'Tools' }).waitFor();
+  }));
+
+test('a model from elsewhere that has moved is found again', () =>
+  with_window({ scene: 'moved_model' }, async (page) => {
+    await page.getByRole('option', { name: 'Garden pavilion' }).click();
+    await page.getByRole('button', { name: 'Find it…' }).click();
+    await page.getByRole('toolbar', { name: 'Tools' }).waitFor();
+  }));
