@@ -6,6 +6,12 @@
 namespace torvane::commands {
 Result<pipeline::ProjectOverview> get_project_overview(Services& services) {
   auto overview = TRY(pipeline::build_project_overview());
+  for (const pipeline::ProjectSummary& project : overview.projects) {
+    if (project.status != ProjectSummaryStatus::kInterrupted) continue;
+    const auto reported =
+        services.tasks.report_lost_model(project.id, project.failure_message.value_or(""));
+    if (!reported) return fail(reported.error().text());
+  }
   const auto tasks = services.tasks.list();
   if (!tasks) return fail(tasks.error().text());
   for (pipeline::ProjectSummary& project : overview.projects) {

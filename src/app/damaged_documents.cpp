@@ -1,0 +1,44 @@
+#include "app/damaged_documents.h"
+
+#include "app/wording.h"
+#include "platform/files.h"
+#include "project/app_settings.h"
+#include "project/catalog.h"
+
+namespace torvane::app {
+namespace {
+
+bool is_damaged(const Error& error) { return error.kind() == Error::Kind::kUnparsableOutput; }
+bool is_damaged(const ServiceError& error) { return error.code == "INVALID_DATA"; }
+
+// "settings-damaged.json", "settings-damaged-2.json" ...
+Result<Path> set_aside(const Path& document) {
+  for (int number = 1;; ++number) {
+    const std::string ending = number == 1 ? "" : fmt::format("-{}", number);
+    const Path kept =
+        document.parent_path() / fmt::format("{}-damaged{}.json", document.stem().string(), ending);
+    const auto moved = platform::move_new(document, kept);
+    if (moved) return kept;
+    if (moved.error().io_kind() != IoKind::kAlreadyExists) return fail(moved.error());
+  }
+}
+
+}  // namespace
+
+std::vector<std::string> set_aside_damaged_documents(const Path& folder,
+                                                     tasks::TaskService& tasks) {
+  std::vector<std::string> told;
+  const auto check = [&](const auto& loaded, const char* name, std::string_view sentence) {
+    if (loaded || !is_damaged(loaded.error())) return;
+    if (const auto kept = set_aside(folder / name))
+      told.push_back(in_words(fmt::format("{}{}", sentence, shown(*kept))));
+  };
+  check(project::load_app_settings(), "settings.json",
+        "设置无法读取，已恢复默认设置。原文件保留为：");
+  check(project::load_project_index(), "project-index.json",
+        "模型目录无法读取，已重新查找模型文件夹。原文件保留为：");
+  check(tasks.list(), "tasks.json", "生成记录无法读取，已有模型不受影响。原文件保留为：");
+  return told;
+}
+
+}  // namespace torvane::app

@@ -1,0 +1,131 @@
+#include "app/program.h"
+
+#include <glib-unix.h>
+
+#include <csignal>
+#include <thread>
+
+#include "app/damaged_documents.h"
+#include "app/desktop.h"
+#include "app/main_loop.h"
+#include "app/window.h"
+#include "app/wording.h"
+#include "base/log.h"
+#include "commands/tasks/task_update.h"
+#include "platform/descriptor.h"
+#include "platform/first_instance.h"
+#include "presets/current_config.h"
+#include "project/folders.h"
+#include "tasks/generation_work.h"
+
+namespace torvane::app {
+namespace {
+
+constexpr std::string_view kNoDisplay =
+    "没有可用的显示器，无法打开窗口。请使用控制台程序：merivon --help";
+
+struct Program {
+  Program(tasks::TaskServiceSetup setup, const Path& folder);
+
+  void set_up(const Path& folder);
+  void stop_generation();
+
+  tasks::TaskService tasks;
+  const std::shared_ptr<commands::Services> services;
+  Window window;
+  const tasks::TaskNews::Following following;
+};
+
+Program::Program(tasks::TaskServiceSetup setup, const Path& folder)
+    : tasks(std::move(setup)),
+      services(new commands::Services{
+          .tasks = tasks,
+          .events = commands::EventSender([this](std::string_view event, std::string payload) {
+            on_main_loop([this, event = std::string(event), payload = std::move(payload)] {
+              window.send(event, payload);
+            });
+          }),
+          .desktop = gtk_desktop([this] { return window.widget(); })}),
+      window({.services = services,
+              .data_folder = folder,
+              .is_working = [this] { return tasks.is_running(); },
+              .closed = gtk_main_quit}),
+      following(tasks.follow([this](const tasks::TaskUpdate& update) {
+        services->events.send(commands::kTaskUpdate, commands::task_events_page(update));
+      })) {}
+
+// While the page is being loaded; what it asks for is answered afterwards.
+void Program::set_up(const Path& folder) {
+  for (const std::string& sentence : set_aside_damaged_documents(folder, tasks))
+    window.tell(sentence);
+  std::thread([this] {
+    if (const auto adopted = tasks.adopt_projects(); !adopted)
+      log::warning("torvane_lib", "Some legacy projects could not be imported code={}",
+                   adopted.error().code);
+  }).detach();
+}
+
+// Its engines end with it, and its task says so.
+void Program::stop_generation() {
+  if (!tasks.is_running()) return;
+  const auto task = tasks.find_active();
+  if (task && *task && (*task)->run_id) (void)tasks.cancel((*task)->task_id, *(*task)->run_id);
+  tasks.wait_until_idle();
+}
+
+gboolean quit(gpointer) {
+  gtk_main_quit();
+  return G_SOURCE_CONTINUE;
+}
+
+Result<> run() {
+  const Path folder = project::app_data_dir().value_or(".");
+  const auto first = TRY(platform::FirstInstance::become(folder));
+  if (!first) return {};
+
+  auto setup = TRY(tasks::generation_setup(folder, engines::resolve_engine_dir()));
+  setup.shows_other_programs = true;
+  // Never destroyed: a command that hangs on an engine still uses it.
+  auto& program = *new Program(std::move(setup), folder);
+  program.set_up(folder);
+  const std::function<void()> show = [&] {
+    if (first->take_requests()) program.window.raise();
+  };
+  g_unix_fd_add(
+      first->descriptor(), G_IO_IN,
+      [](int, GIOCondition, gpointer show) -> gboolean {
+        (*static_cast<const std::function<void()>*>(show))();
+        return G_SOURCE_CONTINUE;
+      },
+      const_cast<std::function<void()>*>(&show));
+  for (const int signal : {SIGINT, SIGTERM, SIGHUP}) g_unix_signal_add(signal, quit, nullptr);
+  gtk_main();
+  program.stop_generation();
+  return {};
+}
+
+int report(const std::string& failure) {
+  std::fprintf(stderr, "%s\n", failure.c_str());
+  return EXIT_FAILURE;
+}
+
+}  // namespace
+
+int run_desktop_program(int count, char** arguments) {
+  platform::keep_standard_streams();
+  std::signal(SIGPIPE, SIG_IGN);
+  const char* filter = std::getenv("MERIVON_LOG");
+  log::set_filter(filter ? filter : "");
+  if (const auto configured = presets::initialize_pipeline_config(); !configured)
+    return report(configured.error().detail());
+  // Names the window for the desktop, which finds its icon by that.
+  g_set_prgname("app.torvane.desktop");
+  if (!gtk_init_check(&count, &arguments)) return report(in_words(kNoDisplay));
+  const Result<> result = run();
+  const int status =
+      result ? EXIT_SUCCESS : report("failed to run Torvane: " + result.error().text());
+  std::fflush(nullptr);
+  std::_Exit(status);  // threads of commands may still work, and nothing waits for them
+}
+
+}  // namespace torvane::app
