@@ -19,7 +19,7 @@ import {
 } from '../program/by_hand';
 import { failure_of, type Failure } from '../program/failures';
 import { has_extension } from '../program/shell';
-import { file_name, read_library } from './library.svelte';
+import { file_name, follow_task } from './library.svelte';
 import { machine, selection_of, usual_card } from './machine.svelte';
 import { is_answered, questions_about, type Answers } from './questions';
 
@@ -237,7 +237,7 @@ export class Draft {
           },
         }),
       });
-      await read_library();
+      await follow_task(task_id);
       return task_id;
     } catch (refusal) {
       this.failure = failure_of(refusal);

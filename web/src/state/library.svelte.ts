@@ -5,6 +5,7 @@ import { failure_of, type Failure } from '../program/failures';
 import {
   estimate_project_runtime,
   get_project_overview,
+  get_shared_task,
   get_shared_tasks,
   listen,
   type ProjectSummary,
@@ -86,20 +87,32 @@ export function read_library(): Promise<void> {
 }
 
 async function read_once() {
-  const [overview, tasks] = await Promise.all([get_project_overview(), get_shared_tasks()]);
+  const overview = await get_project_overview();
   const entries = overview.projects.map((project) => {
-    const entry = find_entry(project.id) ?? new Entry();
+    const entry = entry_of_project(project.id) ?? new Entry();
     entry.project = project;
     entry.status = project.status;
-    const task = tasks.find((each) => each.project_id === project.id);
-    if (task && task.revision >= (entry.task?.revision ?? 0)) entry.task = task;
-    if (entry.ends_at === null) void look_ahead(entry);
     return entry;
   });
-  const alone = tasks.filter((task) => !task.project_id && !task.project_deleted && waits_or_runs(task));
-  library.entries = [...alone.map((task) => with_task(find_entry(task.task_id) ?? new Entry(), task)), ...entries];
+  const without_project = library.entries.filter(({ project }) => !project);
+  library.entries = [...without_project, ...entries];
   library.projectsRoot = overview.projectsRoot;
   library.plannerEnabled = overview.plannerEnabled;
+}
+
+// Once: later the program tells of every change. There are many, so the list doesn't wait for them.
+async function read_tasks() {
+  const newest_first = await get_shared_tasks();
+  for (const task of newest_first) {
+    const entry = find_entry(task.task_id) ?? entry_of_project(task.project_id);
+    if (entry) entry.task ??= task;
+    else if (!task.project_id && waits_or_runs(task)) library.entries = [with_task(new Entry(), task), ...library.entries];
+    if (entry) void look_ahead(entry);
+  }
+}
+
+function entry_of_project(id: string | null) {
+  return library.entries.find(({ project, task }) => id !== null && (project?.id === id || task?.project_id === id));
 }
 
 function waits_or_runs(task: TaskRecord) {
@@ -122,19 +135,25 @@ async function look_ahead(entry: Entry) {
 }
 
 function take_update(task: TaskRecord) {
-  const entry =
-    find_entry(task.task_id) ?? library.entries.find(({ project }) => project && project.id === task.project_id);
-  const before = entry?.task?.task_id === task.task_id ? entry.task : null;
-  if (before && task.revision < before.revision) return;
+  const entry = find_entry(task.task_id) ?? entry_of_project(task.project_id);
+  const before = entry?.task;
+  const is_old = before?.task_id === task.task_id ? before.revision > task.revision : before && before.created_at > task.created_at;
+  if (is_old) return;
   if (entry) with_task(entry, task);
   else if (!task.project_deleted) library.entries = [with_task(new Entry(), task), ...library.entries];
   if (entry && before?.stage !== task.stage) void look_ahead(entry);
   // What the overview knows has changed with it: names, sizes, whether the model is there.
-  if (before?.status !== task.status || before.project_id !== task.project_id) void read_library();
+  const changed = before?.status !== task.status || before.project_id !== task.project_id;
+  if (changed || task.project_deleted) void read_library();
+}
+
+// A task that was just started is there before the program tells of it.
+export async function follow_task(taskId: string) {
+  take_update(await get_shared_task({ taskId }));
 }
 
 export function keep_library() {
   const stop = listen('task-update', ({ task }) => take_update(task));
-  void read_library();
+  void read_library().then(read_tasks).catch(() => {}); // the overview says what is wrong
   return stop;
 }

@@ -48,7 +48,7 @@ function read_lines(language: Language): Line[] {
       const escaped = parts.map((part) => part.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'));
       return { source: new RegExp(`^${escaped.join('(.*?)')}$`), target, literals: parts.join('').length };
     })
-    .filter(({ literals }) => literals > 0)
+    .filter(({ source }) => /\p{L}/u.test(source.source)) // others would match almost anything
     .sort((one, other) => other.literals - one.literals);
 }
 
