@@ -41,9 +41,7 @@ std::optional<TrainedModel> find_finished_model(const Run& run) {
 Result<Path> train_model(Run& run) {
   const engines::TrainingGpu gpu = engines::choose_training_gpu(run.state.resolved_hardware, {});
   const auto initialization = TRY(place_initialization(run));
-  std::optional<uint64_t> initial_splats;
-  if (initialization) initial_splats = initialization->identity.splat_count;
-  TRY(settle_trainer_settings(run, gpu.total_memory_mb, initial_splats));
+  TRY(settle_trainer_settings(run, gpu.total_memory_mb, initialization));
   TRY(save_training_state(run.paths, run.state));
   run.context.report({.stage = PipelineStage::kTrainingSplats,
                       .substage = "training",

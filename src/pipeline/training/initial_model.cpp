@@ -3,6 +3,7 @@
 #include "media/working_files.h"
 #include "pipeline/recovery/retry_archive.h"
 #include "pipeline/training/initialization_receipt.h"
+#include "pipeline/training/uncovered_points.h"
 #include "platform/files.h"
 #include "platform/random.h"
 #include "reconstruction/splats/export_view.h"
@@ -10,7 +11,9 @@
 namespace torvane::pipeline {
 namespace {
 
-constexpr const char* kPlacedSplats = "placed-initialization.ply";  // only while they are prepared
+// Only while they are prepared.
+constexpr const char* kPlacedSplats = "placed-initialization.ply";
+constexpr const char* kGrownSplats = "grown-initialization.ply";
 
 std::optional<reconstruction::Similarity> placement_of(const PipelineStateFile& state) {
   return state.gps && state.gps->status == "complete" ? state.gps->transform : std::nullopt;
@@ -55,10 +58,16 @@ Result<std::optional<TrustedInitialization>> place(Run& run) {
     TRY(archive_owned_initialization(run));
     return std::nullopt;
   }
-  const Path target = run.dataset() / "init.ply", splats = TRY(prepare_splats(run, *seed));
+  const Path target = run.dataset() / "init.ply", grown = run.paths.brush_dir / kGrownSplats;
+  Path splats = TRY(prepare_splats(run, *seed));
+  TRY(platform::remove_file(grown));
+  const uint64_t new_splats =
+      TRY(add_uncovered_points(splats, run.dataset() / "sparse/0", grown, run.cancel()));
+  if (new_splats > 0) splats = grown;
   const TrustedInitialization trusted{
       .identity = TRY(reconstruction::identify_initialization(splats, run.cancel())).identity,
-      .coordinate_frame_id = seed->coordinate_frame_id};
+      .coordinate_frame_id = seed->coordinate_frame_id,
+      .new_splats = new_splats};
   const std::vector<InitializationFile> expected = {{.path = target, .identity = trusted.identity}};
   if (TRY(scan_training_dataset(run.paths.root, run.dataset(), run.cancel())) == expected)
     return trusted;
@@ -88,7 +97,8 @@ Result<std::optional<TrustedInitialization>> place_initialization(Run& run) {
       TRY_CONTEXT(place(run), fmt::format("training_preparation_operation={}_initialization\n"
                                           "path_role=training_initialization",
                                           placement_of(run.state) ? "transform" : "copy"));
-  (void)platform::remove_file(run.paths.brush_dir / kPlacedSplats);
+  for (const char* name : {kPlacedSplats, kGrownSplats})
+    (void)platform::remove_file(run.paths.brush_dir / name);
   run.inputs().init_sh_degree.reset();
   if (splats) run.inputs().init_sh_degree = splats->identity.sh_degree;
   return splats;

@@ -6,7 +6,8 @@
 
 namespace torvane::pipeline {
 
-// Puts them into the dataset as init.ply. Nothing for a run that begins with its sparse points;
+// Puts them into the dataset as init.ply, with new ones where the model that they come from shows
+// nothing. Nothing for a run that begins with its sparse points;
 // what an earlier training began with is then moved away.
 Result<std::optional<TrustedInitialization>> place_initialization(Run& run);
 

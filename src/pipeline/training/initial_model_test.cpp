@@ -16,12 +16,20 @@ class InitialModel : public TrainingRun {
   InitialModel() {
     run.state.reshoot.emplace().recipe.emplace().init_georeference = "frame";
     run.state.brush_training.dataset_identity = "set";
-    begin_with(2);
-    EXPECT_TRUE(platform::create_folders(run.dataset()));
+    begin_with({0, 0});
+    sparse_points({0});
   }
-  void begin_with(int splats) {
+  // At these places along the x axis.
+  void sparse_points(const std::vector<double>& places) {
+    model.points.clear();
+    for (const double x : places)
+      model.points.push_back(
+          {.point3d_id = model.points.size() + 1, .position = {x, 0, 0}, .color = {255, 0, 0}});
+    EXPECT_TRUE(reconstruction::write_colmap_model_binary(model, run.dataset() / "sparse/0"));
+  }
+  void begin_with(const std::vector<float>& places) {
     reconstruction::TestModel model;
-    while (splats-- > 0) model.add({});
+    for (const float x : places) model.add({{"x", x}});
     replace(run.paths.root / "splats.ply", model.text());
     const std::string sha256 = sha256_text(model.text());
     run.state.reshoot->recipe->init_sha256 = sha256;
@@ -54,6 +62,23 @@ TEST_F(InitialModel, LiesWhereTheTrainerLooks) {
   EXPECT_EQ(archives().size(), 1u);
   run.state.brush_training.dataset_identity = "other set";
   EXPECT_TRUE(place_initialization(run));
+}
+
+TEST_F(InitialModel, HasSplatsWhereOnlyNewCapturesLook) {
+  begin_with({0, 1, 2, 3});
+  sparse_points({0.4, 1.4, 2.4, 20, 21, 22});
+  const auto placed = place_initialization(run);
+  ASSERT_TRUE(placed) << placed.error().text();
+  EXPECT_EQ((*placed)->new_splats, 3u);
+  EXPECT_EQ((*placed)->identity.splat_count, 7u);
+  EXPECT_TRUE(verify_initialization_before_start(run.paths.root, run.dataset(), *placed, {}));
+  const std::string splats = *platform::read_file(run.dataset() / "init.ply");
+  for (const auto& [splat, x] : {std::pair(3, 3), {4, 20}, {6, 22}})
+    EXPECT_EQ(reconstruction::value_in(splats, splat, "x"), x);
+  EXPECT_GT(reconstruction::value_in(splats, 4, "f_dc_0"), 1);
+  EXPECT_EQ(reconstruction::value_in(splats, 4, "rot_0"), 1);
+  EXPECT_TRUE(place_initialization(run));
+  EXPECT_THAT(archives(), IsEmpty());
 }
 
 TEST_F(InitialModel, GoesWhereGpsHasPlacedTheModel) {

@@ -15,6 +15,7 @@ namespace torvane::pipeline {
 struct TrustedInitialization {
   reconstruction::GaussianIdentity identity;
   std::string coordinate_frame_id;
+  uint64_t new_splats = 0;  // of these, for what that model doesn't show
 };
 
 struct InitializationFile {

@@ -18,8 +18,13 @@ bool has_splat_budget(const PipelineStateFile& state) {
 
 class Settings {
  public:
-  Settings(Run& run, std::optional<uint64_t> memory_mib, std::optional<uint64_t> initial_splats)
-      : run_(run), state_(run.state), memory_mib_(memory_mib), initial_splats_(initial_splats) {}
+  Settings(Run& run, std::optional<uint64_t> memory_mib,
+           const std::optional<TrustedInitialization>& initialization)
+      : run_(run), state_(run.state), memory_mib_(memory_mib) {
+    if (!initialization) return;
+    initial_splats_ = initialization->identity.splat_count;
+    new_splats_ = initialization->new_splats;
+  }
 
   Result<ResolvedBrushTrainingPreset> resolve() {
     const TrainingDataset dataset = TRY(load_dataset_description(run_.dataset())).dataset;
@@ -34,9 +39,11 @@ class Settings {
           TRY_CONTEXT(splat_budget(),
                       "training_preparation_operation=calculate_splat_budget\n"
                       "path_role=training_images_and_model\nio_substep=read_and_validate");
-    return presets::resolve_generation_splat_budget(
+    auto resolved = TRY(presets::resolve_generation_splat_budget(
         state_.preset, memory_mib_, *state_.resolution_plan,
-        state_.brush_training.fine_splat_budget, sparse_points_, initial_splats_);
+        state_.brush_training.fine_splat_budget, sparse_points_, initial_splats_));
+    make_room_for_new_splats(resolved);
+    return resolved;
   }
 
  private:
@@ -50,6 +57,17 @@ class Settings {
                                                      sparse_points_, initial);
     return presets::check_initialization_within_budget(state_.preset, false, memory_mib_, edge,
                                                        initial);
+  }
+
+  // The model that they join fills what it is worth. Each new splat may become as many as a sparse
+  // point of that model has become.
+  void make_room_for_new_splats(ResolvedBrushTrainingPreset& resolved) const {
+    std::optional<uint32_t>& limit = resolved.preset.max_splats;
+    if (!limit || new_splats_ == 0 || new_splats_ >= sparse_points_) return;
+    const uint64_t old_splats = *initial_splats_ - new_splats_;
+    const uint64_t room = new_splats_ * old_splats / (sparse_points_ - new_splats_);
+    const uint64_t most = resolved.configured_max_splats.value_or(UINT32_MAX);
+    limit = std::max(*limit, static_cast<uint32_t>(std::min(*initial_splats_ + room, most)));
   }
 
   Result<> plan_resolution() {
@@ -70,7 +88,9 @@ class Settings {
 
   Run& run_;
   PipelineStateFile& state_;
-  const std::optional<uint64_t> memory_mib_, initial_splats_;
+  const std::optional<uint64_t> memory_mib_;
+  std::optional<uint64_t> initial_splats_;
+  uint64_t new_splats_ = 0;
   const Path model_ = run_.dataset() / "sparse/0";
   uint64_t sparse_points_ = 0;
 };
@@ -78,13 +98,13 @@ class Settings {
 }  // namespace
 
 Result<> settle_trainer_settings(Run& run, std::optional<uint64_t> memory_mib,
-                                 std::optional<uint64_t> initial_splats) {
+                                 const std::optional<TrustedInitialization>& initialization) {
   engines::BrushTrainingCheckpoint& training = run.state.brush_training;
   if (!training.resolved)
-    training.resolved = TRY(Settings(run, memory_mib, initial_splats).resolve());
+    training.resolved = TRY(Settings(run, memory_mib, initialization).resolve());
   if (!training.initial_resolved) training.initial_resolved = training.resolved;
   const auto limit = training.resolved->preset.max_splats;
-  if (limit && limit < initial_splats)
+  if (limit && initialization && *limit < initialization->identity.splat_count)
     return fail(training.oom_retry_started
                     ? "Initialization exceeds the saved OOM retry budget"
                     : "Saved Splat budget cannot contain the validated initialization without "
