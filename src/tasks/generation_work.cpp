@@ -93,7 +93,8 @@ Result<TaskServiceSetup> generation_setup(const Path& folder, const engines::Eng
                                  process::RunContext& run) -> Result<> {
         TRY(pipeline::confirm_reshoot(engines, request, inputs, run));
         return {};
-      }};
+      },
+      .shows_other_programs = same_path(folder, application)};
 }
 
 }  // namespace torvane::tasks

@@ -56,6 +56,10 @@ TEST_F(GenerationTasks, KeepTheirProjectWhenTheRoadEnds) {
   EXPECT_EQ(damaged.error().code, "INVALID_DATA");
   EXPECT_THAT(damaged.error().message,
               testing::HasSubstr("operation=read_retry_state; path_role=project_state"));
+  const json::Value details = *json::read<json::Value>(*damaged.error().details);
+  EXPECT_EQ(*details.at("/preparation/operation")->string(), "read_retry_state");
+  EXPECT_EQ(details.at("/preparation/preparationId")->string()->size(), 36u);
+  EXPECT_TRUE(details.at("/pipelineError/failureId"));
 }
 
 TEST_F(GenerationTasks, AreMadeOfWhatTheUserHasConfirmed) {

@@ -3,27 +3,9 @@
 #include "base/log.h"
 #include "pipeline/publication/published_output.h"
 #include "project/project_documents.h"
+#include "tasks/task_order.h"
 
 namespace torvane::tasks {
-
-ProjectSummaryStatus project_status(TaskStatus status) {
-  switch (status) {
-    case TaskStatus::kStarting:
-    case TaskStatus::kRunning:
-    case TaskStatus::kCancelling:
-      return ProjectSummaryStatus::kRunning;
-    case TaskStatus::kCompleted:
-      return ProjectSummaryStatus::kCompleted;
-    case TaskStatus::kFailed:
-      return ProjectSummaryStatus::kFailed;
-    case TaskStatus::kCancelled:
-      return ProjectSummaryStatus::kCancelled;
-    case TaskStatus::kCreated:
-    case TaskStatus::kInterrupted:
-      break;
-  }
-  return ProjectSummaryStatus::kInterrupted;
-}
 
 void settle_project(const TaskRecord& task) {
   if (!task.project_path || !task.project_id) return;

@@ -5,8 +5,6 @@
 
 namespace torvane::tasks {
 
-ProjectSummaryStatus project_status(TaskStatus status);
-
 // A run that was stopped before it could say so in the project's own document has left it
 // "running".
 void settle_project(const TaskRecord& task);

@@ -266,6 +266,12 @@ ServiceResult<> TaskService::prepare_first_run(TaskRecord& task, const Caller& c
   }
   const auto inputs = TRY(json::from_value<pipeline::GenerationInputs>(*saved));
   TRY(caller.check(inputs));
+  // An agent is told at once; others hear it from the run, which looks again.
+  const Value* options = parameters.find("reshootOptions");
+  if (task.source == "mcp" && task.source_project_id && options && options->object()) {
+    auto agreed = TRY(json::from_value<pipeline::ReshootOptions>(*options));
+    TRY(setup_.check_reshoot({*task.source_project_id, std::move(agreed)}, inputs, look));
+  }
   TRY(setup_.check_inputs(inputs,
                           {.policy = *task.generation_policy,
                            .camera_grouping_policy = task.camera_grouping_policy_version,

@@ -15,6 +15,25 @@ bool is_active(TaskStatus status) {
          status == TaskStatus::kCancelling;
 }
 
+ProjectSummaryStatus project_status(TaskStatus status) {
+  switch (status) {
+    case TaskStatus::kStarting:
+    case TaskStatus::kRunning:
+    case TaskStatus::kCancelling:
+      return ProjectSummaryStatus::kRunning;
+    case TaskStatus::kCompleted:
+      return ProjectSummaryStatus::kCompleted;
+    case TaskStatus::kFailed:
+      return ProjectSummaryStatus::kFailed;
+    case TaskStatus::kCancelled:
+      return ProjectSummaryStatus::kCancelled;
+    case TaskStatus::kCreated:
+    case TaskStatus::kInterrupted:
+      break;
+  }
+  return ProjectSummaryStatus::kInterrupted;
+}
+
 const TaskRecord* first_task_of_project(const std::vector<TaskRecord>& tasks, const Uuid& project) {
   const auto found = std::ranges::find(tasks, project, &TaskRecord::project_id);
   return found == tasks.end() ? nullptr : &*found;

@@ -106,6 +106,13 @@ Result<bool> repair(TaskRecord& task) {
   return false;
 }
 
+// A full disk keeps nobody from seeing what there is. The next start finds the same to repair.
+bool save_repaired(TaskStore& store) {
+  const auto saved = store.save();
+  if (!saved) log::warning("tasks", "Could not save repaired tasks: {}", saved.error().text());
+  return saved.has_value();
+}
+
 }  // namespace
 
 ServiceResult<> TaskService::recover() {
@@ -135,14 +142,12 @@ ServiceResult<> TaskService::load() {
                                          owner.error().detail()));
   }
   TRY(store_.load());
-  for (TaskRecord& task : store_.all()) {
-    if (is_up_to_date(task)) continue;
-    doubtful_.push_back(task.task_id);
-    if (!is_active(task.status)) continue;
-    change(task, TaskStatus::kInterrupted);
-    store_.put(std::move(task));
-  }
-  TRY(store_.save());
+  doubtful_ = store_.ids_if([](const TaskRecord& task) { return !is_up_to_date(task); });
+  for (const Uuid& id : doubtful_)
+    store_.change(id, [](TaskRecord& task) {
+      if (is_active(task.status)) change(task, TaskStatus::kInterrupted);
+    });
+  save_repaired(store_);
   owner_ = *std::move(owner);
   loaded_ = true;
   for (const Uuid& id : doubtful_) news_.add_change(id);
@@ -181,8 +186,7 @@ ServiceResult<> TaskService::repair_tasks() {
       if (known.revision == revision) known = *std::move(task);
     });
   }
-  TRY(store_.save());
-  std::ranges::for_each(published, finish_publication);
+  if (save_repaired(store_)) std::ranges::for_each(published, finish_publication);
   for (const Uuid& id : std::exchange(doubtful_, {})) news_.add_change(id);
   repaired_ = true;
   return {};

@@ -154,6 +154,10 @@ TEST_F(Tasks, FailuresAreKept) {
   EXPECT_EQ(failed.error->failed_stage, PipelineStage::kMatching);
   EXPECT_EQ(failed.error, failed.runs[0].error);
   EXPECT_EQ(run_with([](const RunOrder&, RunContext&) -> Result<PipelineResult> {
+              return fail("GPU_SELECTION_UNAVAILABLE");
+            }).error->code,
+            "GPU_SELECTION_UNAVAILABLE");
+  EXPECT_EQ(run_with([](const RunOrder&, RunContext&) -> Result<PipelineResult> {
               throw std::bad_alloc();
             }).error->message,
             "std::bad_alloc");

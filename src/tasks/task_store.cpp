@@ -133,6 +133,14 @@ std::optional<TaskRecord> TaskStore::find_if(const Test& fits) const {
   return std::nullopt;
 }
 
+std::vector<Uuid> TaskStore::ids_if(const Test& fits) const {
+  std::lock_guard lock(mutex_);
+  std::vector<Uuid> ids;
+  for (const auto& [id, entry] : tasks_)
+    if (fits(entry.record)) ids.push_back(id);
+  return ids;
+}
+
 void TaskStore::put(TaskRecord task) {
   std::lock_guard lock(mutex_);
   Entry& entry = tasks_[task.task_id];

@@ -32,6 +32,8 @@ class TaskStore {
   // The first one that fits.
   using Test = std::function<bool(const TaskRecord&)>;
   std::optional<TaskRecord> find_if(const Test& fits) const;
+  // Of all that fit.
+  std::vector<Uuid> ids_if(const Test& fits) const;
 
   void put(TaskRecord task);
   void erase(const Uuid& id);

@@ -2,7 +2,6 @@
 
 #include "activity/latest_events.h"
 #include "activity/redaction.h"
-#include "commands/projects/status.h"
 #include "json/record.h"
 #include "pipeline/state/run_documents.h"
 #include "platform/files.h"
@@ -154,7 +153,7 @@ Result<ProjectTaskDetail> get_project_task_detail(Services& services, const OneP
   const auto tasks = services.tasks.list();
   if (!tasks) return fail(tasks.error().text());
   const tasks::TaskRecord* task = tasks::first_task_of_project(*tasks, id);
-  if (task) summary.status = project_status(task->status);
+  if (task) summary.status = tasks::project_status(task->status);
 
   const ProjectMetadata& metadata = project.metadata;
   ProjectTaskDetail detail = {.project = std::move(summary),

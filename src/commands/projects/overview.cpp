@@ -1,6 +1,5 @@
 #include "commands/projects/overview.h"
 
-#include "commands/projects/status.h"
 #include "tasks/task_order.h"
 
 namespace torvane::commands {
@@ -16,7 +15,7 @@ Result<pipeline::ProjectOverview> get_project_overview(Services& services) {
   if (!tasks) return fail(tasks.error().text());
   for (pipeline::ProjectSummary& project : overview.projects) {
     if (const auto* task = tasks::first_task_of_project(*tasks, project.id)) {
-      project.status = project_status(task->status);
+      project.status = tasks::project_status(task->status);
     } else if (project.status == ProjectSummaryStatus::kRunning) {
       project.status = ProjectSummaryStatus::kInterrupted;  // nobody works on it any more
     }

@@ -37,7 +37,7 @@ Result<std::vector<CameraGroup>> group_by_camera(Run& run) {
   for (size_t i = 0; i < sources.size(); ++i) {
     SourceCameras cameras =
         TRY(find_source_cameras(run.inputs(), sources[i], run.paths, run.cancel()));
-    if (run.state.reshoot) assign_camera(run, sources[i], cameras);
+    if (find_source_project(sources)) assign_camera(run, sources[i], cameras);
     for (size_t k = 0; k < cameras.groups.size(); ++k)
       groups.push_back({i, k, std::move(cameras.groups[k]), cameras.reused_camera});
   }

@@ -250,6 +250,8 @@ TEST_F(Stages, AddedCapturesMustJoinTheProject) {
     const bool refused = generate(paths).contains("补拍画面没有成功加入原项目");
     EXPECT_EQ(refused, !c.accepted);
     EXPECT_EQ(std::ranges::count(steps(), "mapper"), c.mapper_runs);
+    EXPECT_EQ(state(paths).inputs->sources.back().camera_assignment, CameraAssignment())
+        << "a camera of its own";
   }
 }
 
