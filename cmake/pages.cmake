@@ -10,7 +10,7 @@ target_precompile_headers(page_types REUSE_FROM standard_headers)
 add_custom_command(OUTPUT ${page_types} COMMAND page_types ${web}/src/program DEPENDS page_types)
 add_custom_target(write_page_types ALL DEPENDS ${page_types})
 
-file(GLOB_RECURSE page_sources CONFIGURE_DEPENDS ${web}/src/* ${web}/runtime/*)
+file(GLOB_RECURSE page_sources CONFIGURE_DEPENDS ${web}/src/* ${web}/runtime/* ${web}/public/*)
 file(GLOB page_settings CONFIGURE_DEPENDS ${web}/*.html ${web}/*.json ${web}/*.ts ${web}/*.js)
 list(FILTER page_sources EXCLUDE REGEX "\\.test\\.ts$")
 list(REMOVE_ITEM page_sources ${page_types})

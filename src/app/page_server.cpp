@@ -24,8 +24,8 @@ constexpr const char* kPolicy =
     "media-src 'self' blob:; style-src 'self' 'unsafe-inline'; font-src 'self' data:; "
     "connect-src 'self' blob: data:; worker-src 'self' blob:; object-src 'none'; base-uri 'none'; "
     "form-action 'none'";
-// One of the encoder's libraries makes its functions from text.
-constexpr std::string_view kEncoder = "/assets/encoder-worker";
+// web/src/encode/worker.ts, as built: the encoder for SPZ makes its functions from text.
+constexpr std::string_view kEncoder = "/assets/worker-";
 constexpr const char* kEncoderPolicy =
     "default-src 'self'; script-src 'self' 'wasm-unsafe-eval' 'unsafe-eval'; "
     "connect-src 'self' blob: data:";

@@ -1,5 +1,7 @@
 #include "app/window.h"
 
+#include "app/assets.h"
+#include "app/automation.h"
 #include "app/file_drop.h"
 #include "app/page_server.h"
 #include "app/wording.h"
@@ -34,6 +36,18 @@ WebKitSettings* page_settings() {
   return settings;
 }
 
+// Also where the program isn't installed, and the desktop knows nothing of it.
+void set_icon(GtkWindow* window) {
+  gtk_window_set_icon_name(window, "app.torvane.desktop");
+  const auto icon = load_web_asset("icon.svg");
+  if (!icon) return;
+  GInputStream* data = g_memory_input_stream_new_from_bytes(icon->data.get());
+  GdkPixbuf* picture = gdk_pixbuf_new_from_stream_at_scale(data, 256, 256, TRUE, nullptr, nullptr);
+  if (picture) gtk_window_set_icon(window, picture);
+  g_clear_object(&picture);
+  g_object_unref(data);
+}
+
 // Links lead to the browser; nothing else than our pages is ever shown here.
 gboolean decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type,
                 gpointer given) {
@@ -62,7 +76,7 @@ void reload_after_crash(WebKitWebView* page, WebKitWebProcessTerminationReason, 
 Window::Window(Setup setup) : setup_(std::move(setup)) {
   window_ = GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL));
   gtk_window_set_title(window_, "Torvane");
-  gtk_window_set_icon_name(window_, "app.torvane.desktop");
+  set_icon(window_);
   gtk_window_set_default_size(window_, kWidth, kHeight);
   const GdkGeometry least = {.min_width = kLeastWidth, .min_height = kLeastHeight};
   gtk_window_set_geometry_hints(window_, nullptr, const_cast<GdkGeometry*>(&least),
@@ -83,8 +97,10 @@ void Window::create_page() {
   WebKitWebContext* context = create_context(setup_.data_folder);
   serve_pages(context, setup_.services);
   WebKitSettings* settings = page_settings();
-  page_ = WEBKIT_WEB_VIEW(
-      g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context, "settings", settings, nullptr));
+  page_ = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context, "settings",
+                                       settings, "is-controlled-by-automation",
+                                       gboolean(is_automated()), nullptr));
+  if (is_automated()) allow_automation(context, page_);
   g_object_unref(settings);
   g_object_unref(context);
   g_signal_connect(page_, "decide-policy", G_CALLBACK(decide), window_);

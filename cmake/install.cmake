@@ -1,0 +1,22 @@
+# cmake --install build/release: the programs with their engines in lib/torvane, their names in bin,
+# and what a desktop shows of them.
+set(home lib/torvane)
+set(desktop ${CMAKE_SOURCE_DIR}/desktop)
+set(id app.torvane.desktop)
+
+install(TARGETS merivon torvane DESTINATION ${home})
+install(DIRECTORY ${CMAKE_SOURCE_DIR}/build/engines DESTINATION ${home} USE_SOURCE_PERMISSIONS)
+install(FILES ${desktop}/terms-of-use.txt DESTINATION ${home}/legal)
+# The programs look for the engines beside their own file, not beside its other names.
+foreach(program merivon torvane)
+  install(CODE "
+    set(bin \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/bin\")
+    file(MAKE_DIRECTORY \${bin})
+    file(CREATE_LINK ../${home}/${program} \${bin}/${program} SYMBOLIC)")
+endforeach()
+
+install(FILES ${desktop}/${id}.desktop DESTINATION share/applications)
+install(FILES ${CMAKE_SOURCE_DIR}/web/public/icon.svg RENAME ${id}.svg
+        DESTINATION share/icons/hicolor/scalable/apps)
+configure_file(${desktop}/${id}.metainfo.xml ${CMAKE_BINARY_DIR}/${id}.metainfo.xml @ONLY)
+install(FILES ${CMAKE_BINARY_DIR}/${id}.metainfo.xml DESTINATION share/metainfo)
