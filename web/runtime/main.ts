@@ -7,7 +7,7 @@ import { find_up } from '../src/model/extent';
 import { placing } from '../src/model/place';
 import { Stage } from '../src/model/stage';
 import { steer } from '../src/model/steer';
-import { plan_tour, type Tour } from '../src/model/tour';
+import { plan_tour, tour_seconds, type Tour } from '../src/model/tour';
 
 const texts = {
   en: {
@@ -31,8 +31,6 @@ interface Config {
   splatCount: number;
   view: View;
 }
-
-const turn_time = 24_000; // milliseconds of a tour
 
 const element = <Kind extends HTMLElement>(id: string) => document.getElementById(id) as Kind;
 const { locale, view }: Config = JSON.parse(element('viewer-config').textContent!);
@@ -88,7 +86,7 @@ function offer_tour(stage: Stage) {
 
   const step = (now: number) => {
     if (!tour) return;
-    part = (part + (now - last) / turn_time) % 1;
+    part = (part + (now - last) / 1000 / tour_seconds) % 1;
     last = now;
     tour(part);
     stage.draw();

@@ -6,7 +6,8 @@ import { spatial_order } from './order';
 import { make_palette } from './palette';
 import { harmonic_unit, type Splats, type Tell, type Write } from './splats';
 
-const most_entries = 65536; // as many as two bytes can tell apart
+// Two bytes tell the entries apart. Small models have fewer, or the palette would be most of their file.
+const entries_for = (splats: number) => Math.min(65536, 2 ** Math.floor(Math.log2(Math.max(splats, 2048)) - 1));
 
 export async function write_sog(splats: Splats, write: Write, tell: Tell) {
   const { count, bands, rest, places, sizes, turns, colours, opacities, harmonics } = splats;
@@ -70,7 +71,7 @@ export async function write_sog(splats: Splats, write: Write, tell: Tell) {
 
   let shN = {};
   if (rest) {
-    const palette = make_palette(harmonics, rest * 3, most_entries, (share) => tell(share * 0.6));
+    const palette = make_palette(harmonics, rest * 3, entries_for(count), (share) => tell(share * 0.6));
     files['shN_labels.webp'] = picture((splat, pixels, to) => {
       pixels[to] = palette.labels[splat]! & 255;
       pixels[to + 1] = palette.labels[splat]! >> 8;

@@ -32,7 +32,7 @@ export class Stage {
   private repeated = false; // the picture that stays was drawn twice
   private frame_times: number[] = [];
   private slow = false;
-  private waiting = 0; // for an order: until then nothing else is drawn
+  private waiting = 0; // for an order, or held: until then nothing else is drawn
   private readonly resizing = new ResizeObserver(() => this.draw());
 
   // Fails where the browser has no WebGL 2.
@@ -115,9 +115,18 @@ export class Stage {
     this.last_move = performance.now();
   }
 
+  // Until the returned function is called nothing is drawn but what is captured.
+  hold(): () => void {
+    ++this.waiting;
+    return () => {
+      --this.waiting;
+      this.draw();
+    };
+  }
+
   // What the camera sees, in this size and with all splats in their right order.
-  async capture(width: number, height: number): Promise<HTMLCanvasElement> {
-    const picture = Object.assign(document.createElement('canvas'), { width, height });
+  async capture(width: number, height: number, picture = document.createElement('canvas')): Promise<HTMLCanvasElement> {
+    Object.assign(picture, { width, height });
     const eye = this.eye(width / height);
     await this.in_order(eye);
     this.show(eye, width, height);

@@ -7,6 +7,8 @@ import { sample } from './extent';
 import { placing } from './place';
 import type { Stage } from './stage';
 
+export const tour_seconds = 15;
+
 const steps = 72; // in which a turn is looked at
 const widest = 40; // degrees to either side, where it sways
 

@@ -628,6 +628,9 @@ export const read_gaussian_model_export_chunk = (args: {
 export const write_gaussian_model_export_chunk = (args: { exportId: string; offset: number }, body: BodyInit) =>
   call_raw('write_gaussian_model_export_chunk', headers(args), body).then(json<number>);
 
+// The model as it was trained.
+export const export_ply = (args: { sourcePath: string; destinationPath: string }) => call<null>('export_ply', args);
+
 export const begin_gaussian_html_export = (args: {
   projectId: string;
   editRevision: number;

@@ -12,6 +12,7 @@ import { Stage } from '../model/stage';
 import { show_all, start_view } from '../model/start';
 import { steer } from '../model/steer';
 import { SavedEdits } from './edits.svelte';
+import { exports } from './exports.svelte';
 import { Memory } from './memory';
 import { keep_picture } from './pictures.svelte';
 
@@ -153,6 +154,7 @@ export class OpenModel {
     last_closed = this.leave();
   }
   private async leave() {
+    await exports.now?.over;
     if (this.is_open) {
       await Promise.all([this.keep_view(), this.saved!.save()]);
       await release_gaussian_preview({ projectId: this.project }).catch(() => null);

@@ -57,6 +57,25 @@ export const transfer = {
   },
   cancel_gaussian_model_export: () => null,
 
+  export_ply: () => null,
+
+  begin_gaussian_html_export: () => ({ exportId: session, destinationPath: `${folder}/preview.html` }),
+  async commit_gaussian_html_export() {
+    for (let progress = 45; progress <= 100; progress += 5) {
+      await new Promise((go_on) => setTimeout(go_on, 100));
+      const detail = { exportId: session, phase: 'packing', progress };
+      dispatchEvent(new CustomEvent('gaussian-html-export-progress', { detail }));
+    }
+    return { path: `${folder}/preview.html`, fileSize: 90_000_000, splatCount: 30_000 };
+  },
+  cancel_gaussian_html_export: () => null,
+  begin_gaussian_video_export: () => ({ exportId: session, destinationPath: `${folder}/preview.mp4` }),
+  async commit_gaussian_video_export(video: Blob) {
+    Object.assign(globalThis, { last_video: video });
+    return { path: `${folder}/preview.mp4`, fileSize: video.size, width: 1080, height: 1920, fps: 30, durationMs: 15_000 };
+  },
+  cancel_gaussian_video_export: () => null,
+
   select_gaussian_import_source: ({ kind }: { kind: string }) => ({ selectionId: id(kind === 'file' ? 1 : 2), displayName: 'Models' }),
   probe_gaussian_import({ selectionId }: { selectionId: string }) {
     const plain = { id: id(11), name: 'statue.ply', format: 'ply', fileSize: 31_000_000, directPly: true, splatCount: 131_072 };

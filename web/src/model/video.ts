@@ -1,0 +1,55 @@
+// Films a model on its way round: as MP4 with H.264, which plays everywhere, and with VP9 where the
+// machine has no encoder for that.
+import { BufferTarget, Mp4OutputFormat, Output, Quality, VideoSample, VideoSampleSource, getFirstEncodableVideoCodec } from 'mediabunny';
+import type { Stage } from './stage';
+import { tour_seconds, type Tour } from './tour';
+
+const rate = 30;
+
+export const film_sizes = {
+  portrait: { width: 1080, height: 1920 },
+  landscape: { width: 1920, height: 1080 },
+};
+
+export async function film(
+  stage: Stage,
+  tour: Tour,
+  size: { width: number; height: number },
+  tell: (share: number) => void,
+  signal: AbortSignal,
+): Promise<Blob> {
+  // WebKit's process ends when its encoders are used before its players have been asked anything.
+  document.createElement('video').canPlayType('video/mp4');
+  const quality = new Quality('high');
+  const codec = await getFirstEncodableVideoCodec(['avc', 'vp9'], { ...size, quality });
+  if (!codec) throw new Error('这台电脑没有可用的视频编码器。');
+
+  const target = new BufferTarget();
+  const output = new Output({ format: new Mp4OutputFormat({ fastStart: 'in-memory' }), target });
+  const source = new VideoSampleSource({ codec, quality });
+  output.addVideoTrack(source, { frameRate: rate });
+  const release = stage.hold();
+  try {
+    await output.start();
+    const frames = tour_seconds * rate;
+    // Through a 2D canvas: frames that are taken from WebGL itself stand on their heads.
+    const picture = document.createElement('canvas');
+    for (let frame = 0; frame < frames; ++frame) {
+      signal.throwIfAborted();
+      tour(frame / frames);
+      await stage.capture(size.width, size.height, picture);
+      const sample = new VideoSample(picture, { timestamp: frame / rate, duration: 1 / rate });
+      await source.add(sample);
+      sample.close();
+      tell((frame + 1) / frames);
+    }
+    await output.finalize();
+  } catch (failure) {
+    await output.cancel();
+    throw failure;
+  } finally {
+    tour(0);
+    release();
+  }
+  return new Blob([target.buffer!], { type: 'video/mp4' });
+}

@@ -1,0 +1,69 @@
+// What is being made of a model for others. There is one at a time, and it goes on while another model is
+// looked at; the program opens that one when it has ended.
+import type { Adjustment } from '../encode/spz';
+import type { ModelFormat, ProjectSummary, VideoOrientation } from '../program/by_hand';
+import { failure_of, type Failure } from '../program/failures';
+import type { OpenModel } from './model.svelte';
+import { preferences } from './preferences.svelte';
+import { copy_original, make_file, make_page, make_video, type Made, type Work } from './sharing';
+
+export type Form = ModelFormat | VideoOrientation | 'page' | 'original';
+
+export class Export {
+  share = $state<number | null>(null);
+  made = $state.raw<Made | null>(null);
+  failure = $state.raw<Failure | null>(null);
+  question = $state.raw<{ adjustment: Adjustment; answer: (yes: boolean) => void } | null>(null);
+  readonly over: Promise<void>;
+  private readonly stopping = new AbortController();
+
+  constructor(
+    readonly project: ProjectSummary,
+    readonly form: Form,
+    model: OpenModel,
+  ) {
+    const work: Work = {
+      project,
+      model,
+      signal: this.stopping.signal,
+      tell: (share) => (this.share = share),
+      adjust: (adjustment) => new Promise((resolve) => (this.question = { adjustment, answer: resolve })),
+    };
+    this.over = this.run(work);
+  }
+
+  get is_running() {
+    return !this.made && !this.failure;
+  }
+
+  answer(yes: boolean) {
+    this.question?.answer(yes);
+    this.question = null;
+  }
+  cancel() {
+    this.stopping.abort(new DOMException('', 'AbortError'));
+    this.answer(false);
+  }
+
+  private async run(work: Work) {
+    try {
+      this.made = await make(this.form, work);
+    } catch (refusal) {
+      if (!work.signal.aborted) this.failure = failure_of(refusal);
+    }
+    if (this.is_running) exports.now = null;
+  }
+}
+
+function make(form: Form, work: Work): Promise<Made | null> {
+  if (form === 'original') return copy_original(work);
+  if (form === 'page') return make_page(preferences.language === 'zh' ? 'zh-CN' : 'en', work);
+  if (form === 'portrait' || form === 'landscape') return make_video(form, work);
+  return make_file(form, work);
+}
+
+export const exports = $state<{ now: Export | null }>({ now: null });
+
+export function share(project: ProjectSummary, form: Form, model: OpenModel) {
+  if (!exports.now?.is_running) exports.now = new Export(project, form, model);
+}

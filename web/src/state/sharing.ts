@@ -1,0 +1,103 @@
+// The forms that a model can take for others. Each of these functions makes one, from the model as it is
+// on the screen, and gives the file; null when the user thinks better of it.
+import { export_model } from '../encode/export_model';
+import type { Adjustment } from '../encode/spz';
+import { unplaced } from '../model/place';
+import { plan_tour } from '../model/tour';
+import {
+  begin_gaussian_html_export, begin_gaussian_model_export, begin_gaussian_video_export, cancel_gaussian_html_export,
+  cancel_gaussian_video_export, choose_paths, commit_gaussian_html_export, commit_gaussian_video_export, export_ply,
+  listen, prepare_gaussian_preview, release_gaussian_preview, type GaussianTransform, type HtmlLocale, type ModelFormat,
+  type ProjectSummary, type VideoOrientation,
+} from '../program/by_hand';
+import type { OpenModel } from './model.svelte';
+
+export interface Work {
+  project: ProjectSummary;
+  model: OpenModel;
+  tell(share: number): void;
+  adjust(adjustment: Adjustment): Promise<boolean>; // may an SPZ hold the model moved?
+  signal: AbortSignal;
+}
+
+export interface Made {
+  path: string;
+  fileSize: number | null;
+}
+
+export async function copy_original({ project }: Work): Promise<Made | null> {
+  const { name, finalPly, fileSize } = project;
+  const types = [{ name: 'PLY', extensions: ['ply'] }];
+  const [path] = await choose_paths({ kind: 'newFile', suggestedName: `${name}.ply`, types });
+  if (!path) return null;
+  await export_ply({ sourcePath: finalPly!, destinationPath: path });
+  return { path, fileSize };
+}
+
+export async function make_file(format: ModelFormat, work: Work): Promise<Made | null> {
+  const projectId = work.project.id;
+  const preparing = 0.2;
+  const stop_listening = listen('gaussian-model-export-progress', (step) => {
+    if (step.projectId !== projectId || step.progress === null) return;
+    if (step.phase === 'preparing') work.tell((preparing * step.progress) / 100);
+    else if (format === 'ply') work.tell(preparing + ((1 - preparing) * step.progress) / 100);
+  });
+  const edits = await last_edits(work);
+  try {
+    const { revision: editRevision, transform } = edits;
+    const exportId = await begin_gaussian_model_export({ projectId, transform, editRevision, format });
+    const tell = (share: number) => work.tell(preparing + (1 - preparing) * share);
+    return await export_model(exportId, format, { ...work, tell });
+  } finally {
+    stop_listening();
+    await edits.done();
+  }
+}
+
+export async function make_page(locale: HtmlLocale, work: Work): Promise<Made> {
+  const { revision: editRevision } = await last_edits(work);
+  const view = work.model.stage.camera.view();
+  const { exportId } = await begin_gaussian_html_export({ projectId: work.project.id, editRevision, view, locale });
+  const stop_listening = listen('gaussian-html-export-progress', (step) => {
+    if (step.exportId === exportId) work.tell(step.progress / 100);
+  });
+  const cancel = () => void cancel_gaussian_html_export({ exportId });
+  work.signal.addEventListener('abort', cancel);
+  try {
+    if (work.signal.aborted) cancel();
+    return await commit_gaussian_html_export({ exportId });
+  } finally {
+    stop_listening();
+    work.signal.removeEventListener('abort', cancel);
+  }
+}
+
+export async function make_video(orientation: VideoOrientation, work: Work): Promise<Made> {
+  const { model, project, tell, signal } = work;
+  const { revision: editRevision } = await last_edits(work);
+  const { film, film_sizes } = await import('../model/video');
+  const { exportId } = await begin_gaussian_video_export({ projectId: project.id, orientation, editRevision });
+  try {
+    const tour = plan_tour(model.stage, model.edits.kept);
+    const video = await film(model.stage, tour, film_sizes[orientation], tell, signal);
+    return await commit_gaussian_video_export({ exportId }, video);
+  } catch (failure) {
+    await cancel_gaussian_video_export({ exportId }).catch(() => null);
+    throw failure;
+  }
+}
+
+// Waits until all that the user has done is saved. A model that can't be drawn isn't open yet, and the
+// program exports none that isn't.
+async function last_edits({ model, project, signal }: Work) {
+  const { saved } = model;
+  if (saved) {
+    await saved.save();
+    if (saved.failure) throw saved.failure;
+    signal.throwIfAborted();
+    return { revision: saved.revision, transform: model.edits.now.placement as GaussianTransform, done: async () => {} };
+  }
+  const { editing, transform } = await prepare_gaussian_preview({ projectId: project.id });
+  const done = async () => void (await release_gaussian_preview({ projectId: project.id }).catch(() => null));
+  return { revision: editing?.revision ?? 0, transform: transform ?? unplaced, done };
+}
