@@ -17,6 +17,11 @@ bool names_code(std::string_view text, std::string_view code) {
   return false;
 }
 
+// Advice is for people, and in their language.
+Error without_advice(const Error& error) {
+  return error.context().empty() ? error.root() : error.root().with_context(error.context());
+}
+
 }  // namespace
 
 ServiceError ServiceError::of(std::string code, std::string message) {
@@ -27,7 +32,7 @@ ServiceError ServiceError::of(std::string code, std::string message) {
 }
 
 ServiceError::ServiceError(const Error& error)
-    : code("TASK_ERROR"), message(error.text()), file(error.file()) {
+    : code("TASK_ERROR"), message(without_advice(error).text()), cause(error) {
   switch (error.kind()) {
     case Error::Kind::kColmapDisabled:
       code = "UNSUPPORTED_INPUT";

@@ -17,7 +17,8 @@ struct ServiceError {
   std::optional<Uuid> task_id;
   std::optional<Uuid> run_id;
   std::optional<std::string> details;  // a JSON document
-  Path file;  // that it is about; empty when unknown. Callers are told nothing of it
+  // What it was made from, for wording/failure.h. Callers are told nothing of it.
+  std::optional<Error> cause;
 
   static ServiceError of(std::string code, std::string message);
 

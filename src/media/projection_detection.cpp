@@ -16,7 +16,8 @@ Result<VideoProjection> resolve_input_projection_choice(VideoProjection choice,
                                                         const ProjectionDetection& detection) {
   switch (choice) {
     case VideoProjection::kPerspective:
-      if (detection.confirmed_erp) return fail("INPUT_CHANGED");
+      if (detection.confirmed_erp)
+        return fail(Error::message("INPUT_CHANGED").with_context("found=panorama"));
       return VideoProjection::kPerspective;
     case VideoProjection::kEquirectangular:
       if (!detection.supported_erp)

@@ -25,7 +25,9 @@ Result<> save_json_document(const Path& path, const T& record) {
 // An I/O error or, for a document that doesn't read, an unparsable one.
 template <class T>
 Result<T> load_json_document(const Path& path) {
-  return json::read<T>(TRY(platform::read_file(path)));
+  auto document = json::read<T>(TRY(platform::read_file(path)));
+  if (!document) return fail(document.error().about(path));
+  return document;
 }
 
 // Installs a finished file of any size. After a failure the temporary file is still there.

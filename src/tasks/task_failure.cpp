@@ -1,5 +1,7 @@
 #include "tasks/task_failure.h"
 
+#include <cerrno>
+
 #include "base/text.h"
 #include "engines/pipeline_error.h"
 #include "json/json.h"
@@ -16,6 +18,28 @@ std::string without_introduction(std::string text) {
   const std::string introduction = Error::message("").text();
   if (text.starts_with(introduction)) text.erase(0, introduction.size());
   return text;
+}
+
+// Engines that lack space say so in many ways, or not at all.
+bool lacks_space(const Error& error, const TaskRecord& task) {
+  const EngineFailure* failure = error.engine_failure();
+  if (!failure) return false;
+  for (const std::string_view words : {"No space left on device", "disk is full"})
+    if (failure->detail.contains(words)) return true;
+  constexpr uint64_t kLittle = 10'000'000;
+  std::error_code unknown;
+  return failure->failure_class == FailureClass::kMapperStorage && task.project_path &&
+         std::filesystem::space(*task.project_path, unknown).available < kLittle;
+}
+
+// What the message leaves out and a person needs, each on a line of its own below it.
+std::string facts(const Error& error, const TaskRecord& task) {
+  std::string told;
+  if (!error.file().empty()) told += "\npath=" + shown(error.file());
+  if (lacks_space(error, task)) told += '\n' + Error::io(ENOSPC).detail();
+  if (error.engine_failure() && error.engine_failure()->detail.contains("database is locked"))
+    told += "\ndatabase is locked";
+  return told;
 }
 
 // Which step before the first stage has failed, as its context tells it: "name=value; name=value".
@@ -76,6 +100,7 @@ TaskError describe_failure(const Error& error, const TaskRecord& task) {
   TaskError described{.code = safe.code,
                       .message = without_introduction(safe.message) + told_preparation(error)};
   if (error.is_cancelled()) return described;
+  described.message += facts(error, task);
   // The user can choose another graphics card.
   if (std::string code = ServiceError(error).code; code.starts_with("GPU_SELECTION_"))
     described.code = std::move(code);

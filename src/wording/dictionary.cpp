@@ -21,10 +21,17 @@ struct Line {
   Template source, target;
 };
 
+const std::map<std::string, LocalizedText>& questions() {
+  static const auto texts = json::read<std::map<std::string, LocalizedText>>(kQuestionTexts);
+  return *texts;
+}
+
 std::vector<Line> read_lines(Language language) {
-  const auto texts = json::read<std::map<std::string, std::string>>(kEnglishTexts);
+  auto texts = json::read<std::map<std::string, std::string>>(kEnglishTexts);
+  for (const auto& [key, question] : questions())
+    texts->emplace(question.chinese, question.english);
   std::vector<Line> found;
-  for (const auto& [chinese, english] : texts.value_or(std::map<std::string, std::string>())) {
+  for (const auto& [chinese, english] : *texts) {
     Line line{Template(chinese), Template(english)};
     if (language == Language::kChinese) std::swap(line.source, line.target);
     if (line.source.is_positional() && line.source.has_words()) found.push_back(std::move(line));
@@ -76,9 +83,8 @@ std::string translated(std::string_view text, Language language) {
 }
 
 LocalizedText localized_text(std::string_view key, uint64_t count) {
-  static const auto texts = json::read<std::map<std::string, LocalizedText>>(kQuestionTexts);
-  const auto found = texts->find(std::string(key));
-  if (found == texts->end()) return {};
+  const auto found = questions().find(std::string(key));
+  if (found == questions().end()) return {};
   const Template::Values values = {{"count", std::to_string(count)}};
   return {.chinese = Template(found->second.chinese).filled(values),
           .english = Template(found->second.english).filled(values)};

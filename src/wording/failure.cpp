@@ -1,7 +1,8 @@
 #include "wording/failure.h"
 
 #include <algorithm>
-#include <cctype>
+#include <map>
+#include <set>
 
 #include "base/engine_failure.h"
 #include "base/text.h"
@@ -18,8 +19,8 @@ namespace {
 
 using enum FailureAction;
 
-// What a failure is recognised by: its message, where "{file}" stands for the user's file, else the
-// name of its IoKind, else its class or code. The first line that fits counts.
+// The first explanation counts of which one reason fits: the failure's message, where "{file}"
+// stands for the user's file, a line below it, the name of its IoKind or FailureClass, or its code.
 struct Explanation {
   std::vector<std::string_view> reasons;
   std::string_view sentence;
@@ -31,7 +32,39 @@ const std::vector<Explanation>& explanations() {
   static const std::vector<Explanation> all = {
       {{"cancelled", "任务已取消"}, "任务已取消", "", {kContinue}},
 
+      // Questions
+      {{"question=small_images"}, "图片少于 30 张", "", {kNewCapture}},
+      {{"question=image_order"}, "无法确定这些图片是否按拍摄顺序排列", "", {kLookAgain}},
+      {{"question=input_projection"}, "无法判断这是不是 360° 全景素材", "", {kLookAgain}},
+      {{"found=panorama"}, "这是 360° 全景素材，不能作为普通素材使用", "", {kLookAgain}},
+      {{"--camera-relation is required for every ordinary source"},
+       "补拍素材与原素材的拍摄设置相同吗？",
+       "",
+       {}},
+      {{"--model-condition is required"}, "原模型目前是什么情况？", "", {}},
+      {{"multiple GPUs are available; pass --gpu <device-id>. Options: {}"},
+       "有多块显卡可以训练",
+       "请用 --gpu 选择其中一块：{}",
+       {kOtherCard}},
+
       // Files and disks
+      {{"damaged document"},
+       "这个项目文件已损坏",
+       "请从备份中恢复它，或重新生成模型。",
+       {kShowFolder}},
+      {{"Published final.ply does not belong to this publication attempt"},
+       "final.ply 已被另一个模型替换，它会保持不变",
+       "请把它移到别处，然后再试一次。",
+       {kShowFolder, kContinue}},
+      {{"COLMAP database has pending sidecar writes", "database is locked",
+        "COLMAP database recovery cannot run while an engine is active"},
+       "另一个程序正在使用项目的数据库",
+       "请关闭那个程序，然后再试一次。",
+       {kContinue}},
+      {{"输出目录 {} 中已有图像；为避免混用残缺结果，任务已停止"},
+       "输出文件夹旁边已有先前提取的图片，它们会保持不变",
+       "每次输出都需要各自的新文件夹，例如 garden/frames 和 kitchen/frames。",
+       {}},
       {{"NotFound", "输入不存在或不可访问", "本地输入不存在或不可访问",
         "拖入的素材不存在或无法访问：{}"},
        "找不到这个文件或文件夹",
@@ -65,6 +98,14 @@ const std::vector<Explanation>& explanations() {
        {kContinue}},
 
       // Captures
+      {{"每个图片集至少需要2张图片。", "图片序列文件夹中至少需要 2 张 JPG、JPEG 或 PNG 图片"},
+       "这里的 JPG 或 PNG 图片不到 2 张",
+       "",
+       {kShowFolder, kLookAgain}},
+      {{"名称含有无法识别的字符，请重命名后重试：{file}"},
+       "这个名称含有无法识别的字符",
+       "请重命名，然后再试一次。",
+       {kShowFolder, kLookAgain}},
       {{"不支持的文件路径：{file}", "不支持所选文件或文件夹，请选择当前入口支持的文件类型。",
         "仅支持 MP4/MOV 视频文件或图片文件夹", "仅支持 MP4/MOV 或图片目录"},
        "这里不能使用这个文件",
@@ -74,9 +115,14 @@ const std::vector<Explanation>& explanations() {
        "这张图片不完整，可能没有复制完",
        "请重新复制或移除它，然后再试一次。",
        {kShowFolder, kLookAgain}},
-      {{"无法读取图片头 {file}：{}", "图片解码失败 {file}：{}", "无法读取图片 {file}：{}"},
+      {{"无法读取图片头 {file}：{}"}, "无法读取这张图片", "", {kShowFolder, kLookAgain}},
+      {{"图片解码失败 {file}：{}", "无法读取图片 {file}：{}"},
        "这张图片已损坏",
        "请重新复制或移除它，然后再试一次。",
+       {kShowFolder, kLookAgain}},
+      {{"FFprobe 视频分析失败，退出码 {}，引擎 {}"},
+       "无法读取这个视频",
+       "它可能没有复制完，或者不是视频。请重新复制，然后再试一次。",
        {kShowFolder, kLookAgain}},
       {{"INPUT_CHANGED", "素材文件已发生变化，请重新分析后再生成"},
        "素材文件已发生变化",
@@ -98,40 +144,50 @@ const std::vector<Explanation>& explanations() {
        {kSettings}},
 
       // The way to the model
-      {{"mapper_source"},
+      {{"mapper_source", "The images could not be connected into a reconstruction."},
        "能连接在一起的图片太少",
        "这些图片的共同内容太少，或者都是在同一个位置拍摄的。请在光线充足时绕着场景慢慢走，让每张图"
        "片都"
        "包含前一张的大部分内容。",
        {kNewCapture}},
-      {{"mapper_storage"},
+      {{"mapper_storage", "The reconstruction files could not be read."},
        "无法读写相机位置的文件",
        "请确认项目所在的磁盘已连接并有可用空间，然后再试一次。",
        {kContinue, kShowFolder, kShowLog}},
-      {{"colmap_crash"},
+      {{"colmap_crash",
+        "The COLMAP process terminated abnormally. The underlying cause is not yet known."},
        "计算相机位置的程序意外终止",
        "请再试一次。如果再次发生，请减少图片或降低质量。",
        {kContinue, kShowLog, kSendReport}},
-      {{"brush_out_of_memory"},
+      {{"brush_out_of_memory", "GPU memory was exhausted during training."},
        "显卡内存不足",
        "请关闭使用显卡的其他程序，然后再试一次，或者降低质量。",
        {kContinue, kOtherCard, kShowLog}},
-      {{"brush_resource_limit"},
+      {{"brush_resource_limit",
+        "A required GPU resource exceeded the device or graphics backend limit; this does not "
+        "necessarily mean GPU memory was exhausted."},
        "模型超出了显卡的限制",
        "请降低质量，或选择另一块显卡。",
        {kOtherCard, kShowLog}},
-      {{"brush_device_lost"},
+      {{"brush_device_lost", "The graphics device disconnected during training."},
        "显卡在训练时断开了连接",
        "请再试一次。如果再次发生，请更新显卡驱动或选择另一块显卡。",
        {kContinue, kOtherCard, kSendReport}},
-      {{"brush_gpu"},
+      {{"brush_gpu", "The graphics device could not complete training."},
        "显卡无法完成训练",
        "请再试一次。如果再次发生，请更新显卡驱动或选择另一块显卡。",
        {kContinue, kOtherCard, kSendReport}},
-      {{"brush_dataset"},
+      {{"brush_dataset",
+        "The training images or reconstruction data could not be read completely."},
        "无法完整读取训练图片",
        "请确认项目所在的磁盘已连接，然后再试一次。",
        {kContinue, kShowLog}},
+      {{"The trained model could not be saved: make sure that the project's disk is connected and "
+        "has "
+        "free space, then continue."},
+       "无法保存训练好的模型",
+       "请确认项目所在的磁盘已连接并有可用空间，然后再试一次。",
+       {kContinue, kShowFolder}},
       {{"The generation step could not be completed. See the diagnostic details."},
        "这一步没有完成",
        "请再试一次。日志中有详细信息。",
@@ -140,8 +196,8 @@ const std::vector<Explanation>& explanations() {
   return all;
 }
 
-// The words of the system for an I/O error, as messages keep them.
-std::string_view io_kind_name(std::string_view words) {
+// Names of the kinds of I/O errors by the words that the system has for them.
+const std::map<std::string, std::string_view, std::less<>>& io_kinds() {
   static const auto kinds = [] {
     std::map<std::string, std::string_view, std::less<>> found;
     for (int number = 1; number < 134; ++number) {
@@ -150,8 +206,7 @@ std::string_view io_kind_name(std::string_view words) {
     }
     return found;
   }();
-  const auto kind = kinds.find(words);
-  return kind == kinds.end() ? "" : kind->second;
+  return kinds;
 }
 
 // "GPU_SELECTION_CHANGED: ..." tells callers first what they look for.
@@ -178,6 +233,11 @@ Headline headline(std::string_view message) {
         found.text.remove_prefix(introduction.size());
         more = true;
       }
+    // The same words stand before what is wrong with a folder of pictures.
+    constexpr std::string_view kInvalidVideo = "视频无效：";
+    if (found.text.starts_with(kInvalidVideo) &&
+        found.text.substr(kInvalidVideo.size()).starts_with("图片"))
+      found.text.remove_prefix(kInvalidVideo.size());
     if (const std::string_view code = code_before(found.text); !code.empty()) {
       found.code = code;
       found.text = trim(found.text.substr(std::min(code.size() + 1, found.text.size())));
@@ -187,37 +247,51 @@ Headline headline(std::string_view message) {
   return found;
 }
 
-// The file that a line below the message names: "path=...".
-std::string file_below(std::string_view message) {
-  for (const std::string_view line : lines(message))
+// All that is known of a failure, however it came here.
+struct Facts {
+  std::string message;               // with its facts below
+  std::vector<std::string> reasons;  // code, class, kind
+  std::string file, advice;
+};
+
+struct Match {
+  const Explanation* explanation = nullptr;
+  Template::Values values;  // what the message told
+};
+
+Match find_explanation(const Facts& facts, const Headline& told) {
+  std::set<std::string_view> reasons(facts.reasons.begin(), facts.reasons.end());
+  reasons.insert(told.code);
+  for (const std::string_view line : lines(facts.message)) {
+    reasons.insert(line);
+    const std::string_view words = line == lines(facts.message).front() ? told.text : line;
+    if (const auto kind = io_kinds().find(words); kind != io_kinds().end())
+      reasons.insert(kind->second);
+  }
+  for (const Explanation& explanation : explanations())
+    for (const std::string_view reason : explanation.reasons) {
+      if (reasons.contains(reason)) return {&explanation, {}};
+      if (auto values = Template(reason).match(told.text))
+        return {&explanation, *std::move(values)};
+    }
+  return {};
+}
+
+std::string find_file(const Facts& facts, const Match& match) {
+  if (const auto named = match.values.find("file"); named != match.values.end())
+    return named->second;
+  if (!facts.file.empty()) return facts.file;
+  for (const std::string_view line : lines(facts.message))
     for (const std::string_view key : {"path=", "output="})
       if (line.starts_with(key)) return std::string(line.substr(key.size()));
   return "";
 }
 
-struct Match {
-  const Explanation* explanation = nullptr;
-  std::string file;  // when the message itself names it
-};
-
-Match find_explanation(const StoredFailure& failure, const Headline& told) {
-  const std::string_view io_kind = io_kind_name(told.text);
-  const auto fits = [&](std::string_view reason) -> std::optional<Template::Values> {
-    if (reason == io_kind || reason == failure.classification || reason == told.code ||
-        reason == failure.code)
-      return Template::Values();
-    return Template(reason).match(told.text);
-  };
-  for (const Explanation& explanation : explanations())
-    for (const std::string_view reason : explanation.reasons)
-      if (auto values = fits(reason)) return {&explanation, (*values)["file"]};
-  return {};
-}
-
 // A sentence's end, or before the file that it is about.
 std::string ended(std::string sentence, std::string_view file, Language language) {
   const bool chinese = language == Language::kChinese;
-  for (std::string_view end : {"。", ".", "！", "!"})
+  if (file.empty() && (sentence.ends_with('?') || sentence.ends_with("？"))) return sentence;
+  for (std::string_view end : {"。", "."})
     if (sentence.ends_with(end)) sentence.resize(sentence.size() - end.size());
   if (file.empty() || sentence.contains(file)) return sentence + (chinese ? "。" : ".");
   return fmt::format("{}{}{}", sentence, chinese ? "：" : ": ", file);
@@ -229,39 +303,64 @@ std::string Failure::text() const {
   return next_step.empty() ? sentence : fmt::format("{}\n{}", sentence, next_step);
 }
 
-Failure explain(const StoredFailure& failure, Language language) {
-  const Headline told = headline(failure.message);
-  const Match found = find_explanation(failure, told);
+namespace {
 
-  Failure explained{.code = failure.code, .details = failure.message};
-  std::string file = found.file.empty() ? shown(failure.file) : found.file;
-  if (file.empty()) file = file_below(failure.message);
+Failure explain_facts(std::string code, const Facts& facts, Language language) {
+  const Headline told = headline(facts.message);
+  const Match found = find_explanation(facts, told);
+  const std::string file = find_file(facts, found);
+
+  Failure explained{.code = std::move(code), .details = facts.message};
   if (!file.empty()) explained.file = file;
-
   const std::string_view sentence = found.explanation   ? found.explanation->sentence
                                     : told.text.empty() ? told.code
                                                         : told.text;
   explained.sentence = ended(translated(sentence, language), file, language);
   if (found.explanation) {
-    explained.next_step = translated(found.explanation->next_step, language);
+    explained.next_step =
+        Template(translated(found.explanation->next_step, language)).filled(found.values);
     explained.actions = found.explanation->actions;
   }
-  if (!failure.advice.empty()) explained.next_step = translated(failure.advice, language);
+  for (const std::string_view line : lines(facts.advice)) {
+    const std::string advice = translated(line, language);
+    if (explained.next_step.contains(advice)) continue;
+    if (!explained.next_step.empty()) explained.next_step += '\n';
+    explained.next_step += advice;
+  }
   return explained;
 }
 
+}  // namespace
+
+Failure explain(const StoredFailure& failure, Language language) {
+  return explain_facts(
+      failure.code,
+      {.message = failure.message, .reasons = {failure.code, failure.classification.value_or("")}},
+      language);
+}
+
 Failure explain(const Error& error, Language language) {
-  StoredFailure stored{.code = ServiceError(error).code,
-                       .message = error.text(),
-                       .file = error.file(),
-                       .advice = error.advice()};
+  const std::string code = ServiceError(error).code;
+  Facts facts{.message = error.root().text(),
+              .reasons = {code},
+              .file = shown(error.file()),
+              .advice = error.advice()};
+  if (!error.context().empty()) facts.message += '\n' + error.context();
+  if (const auto kind = error.io_kind()) facts.reasons.emplace_back(name_of(*kind));
   if (const EngineFailure* failure = error.engine_failure(); failure && failure->failure_class)
-    stored.classification = name_of(*failure->failure_class);
-  return explain(stored, language);
+    facts.reasons.emplace_back(name_of(*failure->failure_class));
+  // An engine writes no files of this kind.
+  if (error.kind() == Error::Kind::kUnparsableOutput && error.file().extension() == ".json")
+    facts.reasons.emplace_back("damaged document");
+  return explain_facts(code, facts, language);
 }
 
 Failure explain(const ServiceError& error, Language language) {
-  return explain({.code = error.code, .message = error.message, .file = error.file}, language);
+  if (!error.cause) return explain({.code = error.code, .message = error.message}, language);
+  Failure explained = explain(*error.cause, language);
+  explained.code = error.code;
+  explained.details = error.message;
+  return explained;
 }
 
 }  // namespace torvane::wording

@@ -46,13 +46,11 @@ struct Failure {
   static const json::Type& json();  // {code, sentence, nextStep, actions, file, details}
 };
 
-// A failure as records keep it. The message may have lines below it, such as "path=...".
+// A failure as records keep it. The message may have facts below it, each on a line: "path=...".
 struct StoredFailure {
   std::string code;
   std::string message;
   std::optional<std::string> classification = {};  // name of a FailureClass
-  Path file = {};                                  // empty when unknown
-  std::string advice = {};  // what helps here, for whoever knows it better than the failure's kind
 };
 
 Failure explain(const StoredFailure& failure, Language language);

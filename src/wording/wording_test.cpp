@@ -77,8 +77,8 @@ TEST(Failure, SaysWhatWhichFileAndWhatNext) {
        "choose a lower quality.",
        "显卡内存不足。\n请关闭使用显卡的其他程序，然后再试一次，或者降低质量。"},
       // What has no explanation of its own is at least in the right language.
-      {Error::message("每个图片集至少需要2张图片。").about("/a"),
-       "Every set of pictures needs at least 2 pictures: /a", "每个图片集至少需要2张图片：/a"},
+      {Error::message("项目模型路径无效").about("/a"),
+       "The project names a model outside its own folder: /a", "项目模型路径无效：/a"},
       {Error::message("something new").with_advice("Do this."), "something new.\nDo this.",
        "something new。\nDo this."},
   };

@@ -56,14 +56,16 @@ void take_answers(MaterialInput& material, const Generate& request) {
 std::string_view answer_to(const Error& refusal) {
   const auto question = refusal.context_value("question");
   if (question == "small_images")
-    return "fewer than 30 pictures seldom make a good model; --accept-small-image-warning takes "
-           "them as they are";
+    return "Fewer than 30 pictures seldom make a good model; --accept-small-image-warning takes "
+           "them as they are.";
   if (question == "image_order")
-    return "say with --image-order whether these pictures were taken one after another "
-           "(sequential) or not (exhaustive, which takes longer)";
+    return "Say with --image-order whether these pictures were taken one after another "
+           "(sequential) or not (exhaustive, which takes longer).";
+  if (refusal.context_value("found") == "panorama")
+    return "Leave --video-projection away, or say equirectangular.";
   if (question == "input_projection")
-    return "say with --video-projection whether this is a 360° panorama (equirectangular) or not "
-           "(perspective)";
+    return "Say with --video-projection whether this is a 360° panorama (equirectangular) or not "
+           "(perspective).";
   return "";
 }
 
@@ -82,13 +84,13 @@ Result<Captures> inspect_captures(const Generate& request, const Console& consol
     if (request.video_projection != VideoProjection::kAuto)
       material.projection = request.video_projection;
     const auto looked_at = look_at(material, captures, console);
+    const Path path = pipeline::primary_input_path({MaterialInputs{{material}}});
     if (!looked_at && captures.materials.items.size() > 1 && !looked_at.error().is_cancelled())
-      return fail(looked_at.error().with_context(
-          "path=" + shown(pipeline::primary_input_path({MaterialInputs{{material}}}))));
-    const MaterialAnalysis analysis = TRY(looked_at);
-    take_findings(material, analysis);
+      return fail(looked_at.error().about(path).with_context("path=" + shown(path)));
+    if (!looked_at) return fail(looked_at.error().about(path));
+    take_findings(material, *looked_at);
     take_answers(material, request);
-    captures.analyses.push_back(analysis);
+    captures.analyses.push_back(*looked_at);
   }
   return captures;
 }
@@ -99,7 +101,7 @@ Result<> check_captures(const Captures& captures, const Console& console) {
       {.policy = captures.policy, .quality = captures.quality}, console.run);
   if (valid) return {};
   const std::string_view answer = answer_to(valid.error());
-  return fail(answer.empty() ? valid.error() : valid.error().root().with_advice(answer));
+  return fail(answer.empty() ? valid.error() : valid.error().with_advice(answer));
 }
 
 }  // namespace torvane::merivon

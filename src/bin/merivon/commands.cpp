@@ -6,6 +6,7 @@
 #include "json/json.h"
 #include "media/photos/image_sequence.h"
 #include "media/photos/image_staging.h"
+#include "media/pictures/picture_advice.h"
 #include "media/video/frame_extraction.h"
 #include "media/video/video_frames.h"
 #include "platform/files.h"
@@ -24,7 +25,11 @@ Result<std::string> run_command(const Health&, const Console& console) {
 Result<media::ImageSequence> read_image_folder(const Path& folder, const Console& console) {
   auto images =
       media::analyze_image_folder(folder, media::SequenceSizes::kSame, console.run.cancel);
-  if (!images) return fail(images.error().with_io_context("path=" + shown(folder)));
+  if (!images)
+    return fail(images.error()
+                    .about(folder)
+                    .with_io_context("path=" + shown(folder))
+                    .with_advice(media::advice_for_folder(folder)));
   return images;
 }
 
@@ -99,7 +104,7 @@ Result<std::string> run_command(const Extract& extract, const Console& console) 
   auto extracted = platform::is_folder(extract.input) ? extract_images(extract, console)
                                                       : extract_video(extract, policy, console);
   if (extracted) return extracted;
-  const Error& error = extracted.error();
+  const Error error = extracted.error().about(extract.output);
   // ffmpeg says it somewhere among much else.
   constexpr std::string_view kDiskFull = "No space left on device";
   if (error.kind() != Error::Kind::kIo && error.text().contains(kDiskFull))

@@ -122,14 +122,27 @@ bool few_pictures_joined(const pipeline::PipelineResult& result) {
       .below_minimum();
 }
 
+// What a project keeps of a run that has ended at this stage.
+std::string_view kept_work(PipelineStage stage) {
+  if (stage == PipelineStage::kExporting) return ", with the trained model";
+  if (stage == PipelineStage::kTrainingSplats) return ", with the camera positions";
+  if (stage >= PipelineStage::kReconstructing && stage < PipelineStage::kTrainingSplats)
+    return ", with the matches of all pictures";
+  if (stage == PipelineStage::kMatching) return ", with the features of all pictures";
+  return "";
+}
+
 Result<Output> outcome(const TaskRecord& task, const Console& console) {
   if (task.status != TaskStatus::kCompleted) {
     Error failure = failure_of(task, console);
     if (pictures_did_not_fit(task)) failure = failure.with_advice(kHowToCapture);
     if (!task.project_path) return fail(failure);
     return fail(failure.with_advice(
-        fmt::format("{}What is finished stays in {}, and the library can try to go on from there.",
-                    free_space(*task.project_path), shown(*task.project_path))));
+        fmt::format("{}What is finished stays in {}{}.", free_space(*task.project_path),
+                    shown(*task.project_path),
+                    kept_work(task.error && task.error->failed_stage
+                                  ? *task.error->failed_stage
+                                  : task.stage.value_or(PipelineStage::kCreated)))));
   }
   const json::Value document = task.result.value_or(nullptr);
   const auto result = TRY(json::from_value<pipeline::PipelineResult>(document));

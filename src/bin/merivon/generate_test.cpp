@@ -110,8 +110,9 @@ TEST_F(Generate, AddsCapturesToAFinishedProject) {
   make_photos("new", 2);
   std::vector<std::string> arguments = {"new", "--source-project", garden.paths.id.text(),
                                         "--camera-relation", "same"};
-  EXPECT_EQ(generate(arguments).errors,
-            "外部进程执行失败：CONFIRMATION_REQUIRED: --model-condition is required\n");
+  EXPECT_THAT(generate(arguments).errors,
+              StartsWith("外部进程执行失败：CONFIRMATION_REQUIRED: --model-condition is required\n"
+                         "--model-condition good: Preserve the original result and add detail\n"));
   arguments.insert(arguments.end(), {"--model-condition", "good"});
   const Outcome outcome = generate(arguments);
   EXPECT_THAT(outcome.errors,
@@ -222,10 +223,8 @@ TEST_F(Generate, SaysWhereItsWorkIsWhenInterrupted) {
   const auto entries = project::load_project_index();
   ASSERT_TRUE(entries && entries->size() == 1);
   const auto& [id, project] = *entries->begin();
-  EXPECT_THAT(outcome.errors,
-              EndsWith(fmt::format("任务已取消\nWhat is finished stays in {}, and the library can "
-                                   "try to go on from there.\n",
-                                   project.native())));
+  EXPECT_THAT(outcome.errors, EndsWith(fmt::format("任务已取消\nWhat is finished stays in {}.\n",
+                                                   project.native())));
   EXPECT_EQ(project::read_verified_metadata(project, id)->status, ProjectSummaryStatus::kCancelled);
 }
 

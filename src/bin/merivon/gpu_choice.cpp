@@ -8,13 +8,27 @@ namespace torvane::merivon {
 using process::GpuSelection;
 using process::TrainerGpuDevice;
 
+namespace {
+
+std::string options(const process::GpuDeviceList& cards) {
+  std::vector<std::string> options;
+  for (const TrainerGpuDevice& card : cards.devices)
+    options.push_back(fmt::format("{} ({}){}", card.local_device_id, card.name,
+                                  card.recommended ? " [recommended]" : ""));
+  return join(options, ", ");
+}
+
+}  // namespace
+
 Result<std::optional<GpuSelection>> choose_gpu(const std::optional<std::string>& named,
                                                const process::GpuDeviceList& cards,
                                                const project::HardwareSettings& settings) {
   const auto& devices = cards.devices;
   if (named) {
     const auto card = std::ranges::find(devices, *named, &TrainerGpuDevice::local_device_id);
-    if (card == devices.end()) return fail("GPU_SELECTION_UNAVAILABLE");
+    if (card == devices.end())
+      return fail(Error::message("GPU_SELECTION_UNAVAILABLE")
+                      .with_advice("--gpu takes one of these: " + options(cards)));
     return engines::gpu_selection_for_device(*card);
   }
   if (devices.size() == 1) return engines::gpu_selection_for_device(devices[0]);
@@ -26,13 +40,9 @@ Result<std::optional<GpuSelection>> choose_gpu(const std::optional<std::string>&
 Result<GpuSelection> require_gpu(const std::optional<GpuSelection>& choice,
                                  const process::GpuDeviceList& cards) {
   if (choice) return *choice;
-  std::vector<std::string> options;
-  for (const TrainerGpuDevice& card : cards.devices)
-    options.push_back(fmt::format("{} ({}){}", card.local_device_id, card.name,
-                                  card.recommended ? " [recommended]" : ""));
   return fail(
       "CONFIRMATION_REQUIRED: multiple GPUs are available; pass --gpu <device-id>. Options: " +
-      join(options, ", "));
+      options(cards));
 }
 
 }  // namespace torvane::merivon

@@ -8,10 +8,10 @@
 #include "base/log.h"
 #include "bin/merivon/command_line.h"
 #include "bin/merivon/commands.h"
+#include "bin/merivon/reader.h"
 #include "platform/descriptor.h"
 #include "platform/interrupt.h"
 #include "presets/current_config.h"
-#include "wording/failure.h"
 
 namespace {
 
@@ -19,7 +19,8 @@ torvane::Result<> run(const torvane::merivon::Cli& cli, const torvane::CancelTok
   const auto output = TRY(torvane::merivon::run_console_command(cli, interrupted));
   const bool written = std::puts(output.document.c_str()) != EOF && std::fflush(stdout) == 0;
   const int error = errno;
-  if (!output.remark.empty()) std::fprintf(stderr, "%s\n", output.remark.c_str());
+  if (!output.remark.empty())
+    std::fprintf(stderr, "%s\n", torvane::merivon::for_reader(output.remark).c_str());
   if (written) return {};
   if (error == EPIPE) {  // "merivon ... | head" has seen enough
     std::signal(SIGPIPE, SIG_DFL);
@@ -31,13 +32,6 @@ torvane::Result<> run(const torvane::merivon::Cli& cli, const torvane::CancelTok
 int report(const std::string& failure) {
   std::fprintf(stderr, "%s\n", failure.c_str());
   return EXIT_FAILURE;
-}
-
-// Programs that read along look for the error's own words.
-std::string shown(const torvane::Error& error) {
-  const auto language = torvane::wording::system_language();
-  if (!language || !torvane::platform::errors_go_to_terminal()) return error.text();
-  return torvane::wording::explain(error, *language).text();
 }
 
 }  // namespace
@@ -58,7 +52,7 @@ int main(int count, char** arguments) {
   if (const auto configured = presets::initialize_pipeline_config(); !configured)
     return report(configured.error().detail());
   const Result<> result = run(cli, interrupted);
-  const int status = result ? EXIT_SUCCESS : report(shown(result.error()));
+  const int status = result ? EXIT_SUCCESS : report(merivon::for_reader(result.error()));
   platform::end_if_interrupted();
   return status;
 }

@@ -1,6 +1,8 @@
 #include "bin/merivon/reshoot.h"
 
+#include "base/text.h"
 #include "pipeline/reshoot/source/new_project.h"
+#include "wording/dictionary.h"
 
 namespace torvane::merivon {
 namespace {
@@ -9,20 +11,37 @@ bool has_camera_relation(const pipeline::MaterialInput& capture) {
   return capture.projection == VideoProjection::kEquirectangular || capture.camera_relation;
 }
 
+// "--camera-relation same: Same", a line for each answer, in the words in which the window asks.
+Error unanswered(std::string_view option, std::string_view question,
+                 std::span<const std::string_view> answers, std::string_view message) {
+  std::vector<std::string> lines;
+  for (const std::string_view answer : answers) {
+    const std::string key = fmt::format("{}.{}", question, answer);
+    lines.push_back(
+        fmt::format("{} {}: {}", option, answer, wording::localized_text(key, 0).english));
+  }
+  return Error::message(std::string(message)).with_advice(join(lines, "\n"));
+}
+
 }  // namespace
 
 Result<Reshoot> prepare_reshoot(const Generate& request, const Captures& captures,
                                 const Console& console) {
   if (!request.source_project) return Reshoot();
   if (!std::ranges::all_of(captures.materials.items, has_camera_relation))
-    return fail("CONFIRMATION_REQUIRED: --camera-relation is required for every ordinary source");
+    return fail(unanswered("--camera-relation", "reshoot.camera", enum_names(CameraRelation()),
+                           "CONFIRMATION_REQUIRED: --camera-relation is required for every "
+                           "ordinary source"));
   console.run.report({.message = "looking at the finished project"});
   pipeline::ConfirmedReshoot project;
   project.source = TRY_CONTEXT(
       pipeline::validate_reshoot_source_snapshot(*request.source_project, console.run.cancel),
       "source project " + request.source_project->text());
   project.inspection = TRY(pipeline::inspect_reshoot_source(project.source));
-  if (!request.model_condition) return fail("CONFIRMATION_REQUIRED: --model-condition is required");
+  if (!request.model_condition)
+    return fail(unanswered("--model-condition", "reshoot.condition",
+                           enum_names(pipeline::ModelCondition()),
+                           "CONFIRMATION_REQUIRED: --model-condition is required"));
   TRY(pipeline::check_new_captures(console.engines, project, {captures.materials}, console.run));
   auto input_identity = TRY(pipeline::combined_input_identity(captures.materials));
   return Reshoot{pipeline::ReshootOptions{.condition = *request.model_condition,

@@ -1,5 +1,7 @@
 #include "engines/colmap/panorama_support.h"
 
+#include <cerrno>
+
 #include "engines/colmap/build.h"
 #include "engines/colmap/cli_family.h"
 #include "engines/probe.h"
@@ -15,6 +17,10 @@ Result<bool> accepts_camera(const Path& colmap, const std::string& options, cons
                             const CancelToken& cancel) {
   const Path pictures = folder / "pictures";
   TRY(platform::create_folders(pictures));
+  // Without room for its database COLMAP fails as with an unknown camera.
+  constexpr size_t kRoom = 1 << 20;
+  if (const auto room = platform::write_new_file(folder / "room", std::string(kRoom, ' ')); !room)
+    return fail(Error::io(room.error().os_error().value_or(EIO), folder.parent_path()));
   const auto output = TRY(run_probe(
       {.executable = colmap,
        .arguments = {"feature_extractor", "--database_path", folder / "database.db", "--image_path",

@@ -83,9 +83,10 @@ std::optional<process::StepProgress> read_count(std::string_view text) {
     const auto row = parse_count(counts[0]);
     const auto column = counts.size() == 1 ? Count{1, 1} : parse_count(counts[1]);
     if (!row || !column) continue;
-    return counted({.done = (row->done - 1) * column->total + column->done - 1,
-                    .total = row->total * column->total},
-                   "blocks");
+    const uint64_t done = (row->done - 1) * column->total + column->done - 1;
+    // How many blocks there are tells nobody anything.
+    return process::StepProgress{.fraction = static_cast<float>(done) /
+                                             static_cast<float>(row->total * column->total)};
   }
   return std::nullopt;
 }

@@ -15,10 +15,7 @@ TEST(ColmapProgress, CountsWhatTheEngineCounts) {
       {"I20261231 13:22:41.194974 17551 feature_extraction.cc:270] Processed file [3/12]", 3, 12},
       {"Processing image [40/40]", 40, 40},
       {"Querying for image a [1/2].jpg [3/12]", 3, 12},
-      {"Undistorting image [1/7]", 1, 7},
-      {"Processing block [1/1, 1/1]", 0, 1},
-      {"Processing block [2/3, 1/3]", 3, 9},
-      {"Processing block [2/3]", 1, 3}};
+      {"Undistorting image [1/7]", 1, 7}};
   for (const auto& [line, current, total] : counts) {
     const auto progress = ColmapProgress().read(line);
     ASSERT_TRUE(progress) << line;
@@ -31,6 +28,18 @@ TEST(ColmapProgress, CountsWhatTheEngineCounts) {
         "Processed file [3/10", "Undistorting image [0/10]", "Processing block [4/3, 1/3]", "",
         "3/4", "Name: frame_000001.jpg"})
     EXPECT_FALSE(ColmapProgress().read(line)) << line;
+}
+
+TEST(ColmapProgress, BlocksOfPicturesAreNotCounted) {
+  const std::pair<std::string_view, float> fractions[] = {{"Processing block [1/1, 1/1]", 0.0F},
+                                                          {"Processing block [2/3, 1/3]", 3 / 9.0F},
+                                                          {"Processing block [2/3]", 1 / 3.0F}};
+  for (const auto& [line, fraction] : fractions) {
+    const auto progress = ColmapProgress().read(line);
+    ASSERT_TRUE(progress) << line;
+    EXPECT_FLOAT_EQ(progress->fraction.value(), fraction) << line;
+    EXPECT_EQ(progress->unit, "") << line;
+  }
 }
 
 TEST(ColmapProgress, IsNotCompleteBeforeMatchingBegins) {

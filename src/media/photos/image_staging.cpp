@@ -1,5 +1,6 @@
 #include "media/photos/image_staging.h"
 
+#include "base/text.h"
 #include "base/threads.h"
 #include "media/pictures/png_camera_metadata.h"
 #include "media/pictures/transparency.h"
@@ -26,6 +27,7 @@ class Staging {
     TRY(platform::create_folders(target_.colmap_images));
     if (!with_alpha_.empty()) TRY(platform::create_folders(target_.masks));
 
+    TRY(check_opaque_pngs());
     TRY(link_photos());
     const bool has_transparency = TRY(mask_photos_with_alpha());
     if (has_transparency || (target_.preparation_policy && !with_alpha_.empty())) {
@@ -44,6 +46,20 @@ class Staging {
 
  private:
   Path mask(size_t i) const { return mask_path(target_.masks, names_[i]); }
+
+  // COLMAP makes do with a damaged one, but the trainer, much later, doesn't. Of JPEGs both take
+  // what there is.
+  Result<> check_opaque_pngs() {
+    const auto check = [&](size_t k) -> Result<> {
+      const Path& path = images_[opaque_[k]].path;
+      if (!equal_ignoring_case(path.extension().native(), ".png")) return {};
+      const auto bytes = platform::read_file(path, kPictureMemoryLimit);
+      const auto picture = bytes ? decode_png(*bytes) : Picture();
+      if (picture || picture.error().io_kind() != IoKind::kInvalidData) return {};
+      return undecodable("图片解码失败", path, picture.error());
+    };
+    return parallel_for(opaque_.size(), cancel_, check, kDecodingThreads);
+  }
 
   Result<> link_photos() {
     const double share = with_alpha_.empty() ? 0.9 : 0.35;
@@ -100,14 +116,16 @@ class Staging {
     return {};
   }
 
+  static std::unexpected<Error> undecodable(std::string_view what, const Path& path,
+                                            const Error& error) {
+    return fail(fmt::format("{} {}：{}", what, shown(path), error.detail()));
+  }
+
   static Result<Picture> decode(const Path& path) {
-    const auto failure = [&](std::string_view what, const Error& error) {
-      return fail(fmt::format("{} {}：{}", what, shown(path), error.detail()));
-    };
     const auto bytes = platform::read_file(path, kPictureMemoryLimit);
-    if (!bytes) return failure("无法读取图片", bytes.error());
+    if (!bytes) return undecodable("无法读取图片", path, bytes.error());
     auto picture = decode_png(*bytes);
-    if (!picture) return failure("图片解码失败", picture.error());
+    if (!picture) return undecodable("图片解码失败", path, picture.error());
     return picture;
   }
 

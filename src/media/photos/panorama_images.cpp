@@ -70,7 +70,9 @@ Result<Picture> read_panorama(const ImageProjectionInfo& image, const ImageSourc
   if (TRY(resolve_image_orientation(image)) != source.orientation) return unsupported();
   const std::string bytes = TRY(platform::read_file(image.path, kPictureMemoryLimit));
   auto stored = decode_picture(bytes);
-  if (!stored || turned(stored->size, source.orientation) != size) return unsupported();
+  if (!stored)
+    return fail(fmt::format("图片解码失败 {}：{}", shown(image.path), stored.error().detail()));
+  if (turned(stored->size, source.orientation) != size) return unsupported();
   if (sha256_text(bytes) != source.source_sha256) return fail(material_changed_error());
   return upright(*std::move(stored), source.orientation);
 }

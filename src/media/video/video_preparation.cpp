@@ -147,6 +147,10 @@ Result<PreparedVideoFrames> prepare_video_frames(const engines::EnginePaths& eng
   FramePlan plan = exact_times ? TRY(plan_by_exact_times(engines, preparation, counted, run))
                                : TRY(plan_by_count(engines, preparation, counted, run));
   report(run, PipelineStage::kPlanningFrames, describe(plan, info), 1.0f);
+  if (counted.total_frames < info.total_frames / 10 * 9)
+    run.report({.message = fmt::format("视频不完整，可能没有复制完：{}。将使用其中已有的画面。",
+                                       shown(preparation.video)),
+                .warning = true});
 
   report_extraction(
       run, preparation,

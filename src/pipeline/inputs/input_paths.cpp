@@ -100,8 +100,12 @@ Result<> find_colmap_model_in_inputs(const GenerationInputs& inputs) {
     const auto* pictures = std::get_if<ImageFiles>(&item.source.value);
     return pictures && pictures->paths.size() < 2;
   };
-  if (materials->items.empty() || std::ranges::any_of(materials->items, has_one_picture))
-    return fail(Error::of(Error::Kind::kUnsupportedInput));
+  if (materials->items.empty()) return fail(Error::of(Error::Kind::kUnsupportedInput));
+  for (const MaterialInput& item : materials->items)
+    if (has_one_picture(item))
+      return fail(Error::of(Error::Kind::kUnsupportedInput)
+                      .about(primary_input_path({MaterialInputs{{item}}}))
+                      .with_advice("一张图片不够。"));
   for (const MaterialInput& item : materials->items)
     for (const Path& path : given_paths(item.source))
       if (TRY_CONTEXT(probe_colmap_data(path), "path=" + shown(path)))

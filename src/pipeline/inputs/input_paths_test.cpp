@@ -136,7 +136,8 @@ TEST_F(InputPaths, OfARequestAreChecked) {
   for (const auto& [items, search, paths] : cases) {
     const GenerationInputs inputs{MaterialInputs{items}};
     const auto searched = find_colmap_model_in_inputs(inputs);
-    EXPECT_EQ(searched ? "" : searched.error().text(), search) << *json::compact_text(inputs);
+    EXPECT_EQ(searched ? "" : searched.error().root().text(), search)
+        << *json::compact_text(inputs);
     const auto normalized = normalize_input_paths(inputs);
     EXPECT_EQ(normalized ? "" : normalized.error().text(), paths) << *json::compact_text(inputs);
   }

@@ -9,6 +9,7 @@
 #include "media/image_listing.h"
 #include "media/input_identity.h"
 #include "media/photos/image_sequence.h"
+#include "media/pictures/picture_advice.h"
 #include "media/video/video_projection.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
@@ -102,9 +103,23 @@ Result<Content> find_content(const engines::EnginePaths& engines, const InputSou
 
 Result<> check_pictures(const InputSource& source) {
   const std::vector<Path> files = TRY(list_input_sources(source));
-  if (files.size() < 2 || !std::ranges::all_of(files, media::is_supported_image_file))
-    return fail("每个图片集至少需要2张图片。");
+  if (files.size() > 1 && std::ranges::all_of(files, media::is_supported_image_file)) return {};
+  const Error too_few = Error::message("每个图片集至少需要2张图片。");
+  const auto* folder = std::get_if<ImageFolder>(&source.value);
+  return fail(folder ? too_few.with_advice(media::advice_for_folder(folder->path)) : too_few);
+}
+
+// Neither project nor engines could name such a file.
+Result<> check_names(const InputSource& source) {
+  for (const Path& path : TRY(list_input_sources(source)))
+    if (!is_utf8(path.native()))
+      return fail("名称含有无法识别的字符，请重命名后重试：" + shown(path));
   return {};
+}
+
+Result<> check_video(const engines::VideoInfo& video) {
+  if (video.total_frames > 1) return {};
+  return fail(Error::of(Error::Kind::kInvalidVideo, "其中只有一张画面"));
 }
 
 Result<> check_panoramas(const Content& content) {
@@ -139,9 +154,10 @@ Result<MaterialAnalysis> analyze_material(const engines::EnginePaths& engines,
                                           const std::optional<presets::GenerationPolicy>& policy,
                                           process::RunContext& run) {
   const bool is_video = std::holds_alternative<VideoFile>(material.source.value);
+  TRY(check_names(material.source));
   if (!is_video) TRY(check_pictures(material.source));
   Content content = TRY(find_content(engines, material.source, run));
-  if (!is_video) TRY(check_panoramas(content));
+  TRY(is_video ? check_video(*content.analysis.video) : check_panoramas(content));
 
   MaterialAnalysis analysis{
       .id = material.id,

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "pipeline/inputs/input_identity.h"
+#include "pipeline/inputs/input_paths.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -21,8 +22,9 @@ Result<> check_policies(const GenerationInputs& inputs, const InputRules& rules)
   return {};
 }
 
-Result<> check_confirmations(const MaterialInput& material, const MaterialAnalysis& analysis) {
+Result<> check_answers(const MaterialInput& material, const MaterialAnalysis& analysis) {
   constexpr uint64_t kFewImages = 30, kManyImages = 100;
+  TRY(media::resolve_input_projection_choice(material.projection, analysis.projection_detection));
   if (!analysis.image_sequence) return {};
   const uint64_t count = analysis.image_sequence->image_count;
   if (count < kFewImages && !material.confirmed_small_images) return unanswered("small_images");
@@ -70,8 +72,9 @@ Result<> validate_generation_inputs(const engines::EnginePaths& engines,
     const MaterialAnalysis analysis =
         TRY(analyze_material(engines, material, rules.quality, rules.policy, run));
     TRY(check_camera_grouping(analysis, rules.camera_grouping_policy));
-    TRY(media::resolve_input_projection_choice(material.projection, analysis.projection_detection));
-    TRY(check_confirmations(material, analysis));
+    // With several captures the user must know which one is asked about.
+    if (const auto checked = check_answers(material, analysis); !checked)
+      return fail(checked.error().about(primary_input_path({MaterialInputs{{material}}})));
   }
   return {};
 }

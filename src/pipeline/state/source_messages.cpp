@@ -46,12 +46,19 @@ std::vector<std::string> supplemental_lines(const InputCheckpoint& checkpoint) {
 }  // namespace
 
 std::string source_display_name(const InputCheckpoint& checkpoint, std::string_view source_id) {
-  std::string name;
-  if (const auto* materials = std::get_if<MaterialInputs>(&checkpoint.request.value)) {
-    const auto material = std::ranges::find(materials->items, source_id, &MaterialInput::id);
-    if (material != materials->items.end())
-      name = shown(tidy(primary_input_path({MaterialInputs{{*material}}})).filename());
-  }
+  const auto* materials = std::get_if<MaterialInputs>(&checkpoint.request.value);
+  if (!materials) return std::string(source_id);
+  const auto material = std::ranges::find(materials->items, source_id, &MaterialInput::id);
+  if (material == materials->items.end()) return std::string(source_id);
+  const auto path_of = [](const MaterialInput& item) {
+    return tidy(primary_input_path({MaterialInputs{{item}}}));
+  };
+  const Path path = path_of(*material);
+  // Phones call every first video the same.
+  const bool is_only = std::ranges::count(materials->items, path.filename(), [&](const auto& item) {
+                         return path_of(item).filename();
+                       }) == 1;
+  const std::string name = shown(is_only ? path.filename() : path);
   return name.empty() ? std::string(source_id) : name;
 }
 

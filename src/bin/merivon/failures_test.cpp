@@ -1,0 +1,159 @@
+// What somebody reads in a terminal when something fails: each line of the table is a situation
+// that new users get into, and both languages.
+#include "bin/merivon/run_merivon.h"
+#include "engines/scripted_engines.h"
+#include "media/pictures/picture_fixtures.h"
+
+namespace torvane {
+namespace {
+
+class Failures : public engines::ScriptedEngines {
+ protected:
+  Failures() { ready_engines(); }
+
+  void make_photos(const std::string& name, int count) {
+    ASSERT_TRUE(platform::create_folders(folder / name));
+    for (int i = 0; i < count; ++i)
+      write(fmt::format("{}/{}.jpg", name, i), media::fixtures::jpeg({32, 24}));
+  }
+  void write(const std::string& name, std::string_view bytes) {
+    (void)platform::remove_file(folder / name);
+    ASSERT_TRUE(platform::write_new_file(folder / name, bytes));
+  }
+  // The end of what a terminal shows, after the progress.
+  std::string shown_in_terminal(const std::string& arguments, const char* locale) {
+    process::RunContext run;
+    const std::string command = fmt::format("'{}' {} --engine-dir .", MERIVON, arguments);
+    const auto ran =
+        process::run_engine_process({.executable = "/usr/bin/script",
+                                     .arguments = {"-qec", command, "/dev/null"},
+                                     .environment = {{"LC_ALL", locale}, {"SHELL", "/bin/sh"}},
+                                     .working_directory = folder},
+                                    run);
+    if (!ran) return ran.error().text();
+    std::string text;
+    for (const char c : ran->standard_output)
+      if (c != '\r') text += c;
+    const size_t progress = text.rfind("\x1b[K");
+    return progress == text.npos ? text : text.substr(progress + 3);
+  }
+};
+
+TEST_F(Failures, SayWhatWhichFileAndWhatNext) {
+  make_photos("photos", 30);
+  make_photos("few", 12);
+  make_photos("trip/day1", 2);
+  make_photos("damaged", 2);
+  write("damaged/1.jpg", "no picture at all, whatever its name");
+  make_photos("web", 2);
+  write("web/1.jpg", "RIFF....WEBPVP8 ............");
+  make_photos("copy", 2);
+  const std::string whole = media::fixtures::jpeg({32, 24});
+  write("copy/1.jpg", std::string_view(whole).substr(0, whole.size() - 8));
+  make_photos("old", 2);
+  write("old/caf\xe9.jpg", media::fixtures::jpeg({32, 24}));
+  ASSERT_TRUE(platform::create_folders(folder / "phone"));
+  write("phone/1.heic", "....ftypheic....");
+  write("notes.txt", "");
+  ASSERT_TRUE(platform::create_folders(folder / "out/colmap_frames"));
+  write("out/colmap_frames/1.jpg", "");
+
+  const struct {
+    std::string arguments;
+    std::string english, chinese;  // "@" stands for the folder
+  } cases[] = {
+      {"generate gone.mp4",
+       "This file or folder can't be found: @/gone.mp4\nPerhaps it was moved, renamed or deleted, "
+       "or "
+       "its drive isn't connected. Put it back, then try again.",
+       "找不到这个文件或文件夹：@/"
+       "gone.mp4\n它可能被移动、改名或删除，或者它所在的磁盘没有连接。请把它"
+       "放回原处，然后再试一次。"},
+      {"generate notes.txt",
+       "This file can't be used here: @/notes.txt\nChoose MP4 or MOV videos, or folders of JPG or "
+       "PNG "
+       "pictures.",
+       "这里不能使用这个文件：@/notes.txt\n请选择 MP4 或 MOV 视频，或包含 JPG 或 PNG "
+       "图片的文件夹。"},
+      {"generate photos/1.jpg",
+       "This file can't be used here: @/photos/1.jpg\nChoose MP4 or MOV videos, or folders of JPG "
+       "or "
+       "PNG pictures.\nOne picture is not enough.",
+       "这里不能使用这个文件：@/photos/1.jpg\n请选择 MP4 或 MOV 视频，或包含 JPG 或 PNG "
+       "图片的文件夹。"
+       "\n一张图片不够。"},
+      {"generate few",
+       "There are fewer than 30 pictures: @/few\nFewer than 30 pictures seldom make a good model; "
+       "--accept-small-image-warning takes them as they are.",
+       "图片少于 30 张：@/few\n少于 30 张图片很难生成好的模型；--accept-small-image-warning "
+       "表示仍然使用"
+       "它们。"},
+      {"generate photos few", "There are fewer than 30 pictures: @/few\nFewer",
+       "图片少于 30 张：@/few\n少于"},
+      {"generate trip",
+       "There are fewer than 2 JPG or PNG pictures here: @/trip\nThe pictures are in folders "
+       "inside "
+       "it. Choose these: @/trip/day1",
+       "这里的 JPG 或 PNG 图片不到 2 张：@/trip\n图片在里面的文件夹中。请改为选择：@/trip/day1"},
+      {"generate phone",
+       "There are fewer than 2 JPG or PNG pictures here: @/phone\nThere are HEIC pictures, but "
+       "only "
+       "JPG and PNG can be used. Save them as JPG, then try again.",
+       "这里的 JPG 或 PNG 图片不到 2 张：@/phone\n这里有 HEIC 图片，但只能使用 JPG 和 "
+       "PNG。请将它们另存"
+       "为 JPG，然后再试一次。"},
+      {"generate damaged",
+       "This picture can't be read: @/damaged/1.jpg\nCopy it again or remove it, then try again.",
+       "无法读取这张图片：@/damaged/1.jpg\n请重新复制或移除它，然后再试一次。"},
+      {"generate web",
+       "This picture can't be read: @/web/1.jpg\nIt is really a WebP picture. Save it as JPG with "
+       "a "
+       "picture viewer, then try again.",
+       "无法读取这张图片：@/web/1.jpg\n这其实是一张 WebP 图片。请用看图程序将它另存为 "
+       "JPG，然后再试一次。"},
+      {"generate copy",
+       "This picture is incomplete; perhaps it was not copied to its end: @/copy/1.jpg\nCopy it "
+       "again "
+       "or remove it, then try again.",
+       "这张图片不完整，可能没有复制完：@/copy/1.jpg\n请重新复制或移除它，然后再试一次。"},
+      {"generate old",
+       "This name has characters that can't be read: @/old/caf\uFFFD.jpg\nRename it, then try "
+       "again.",
+       "这个名称含有无法识别的字符：@/old/caf\uFFFD.jpg\n请重命名，然后再试一次。"},
+      {"generate photos --gpu x",
+       "The chosen graphics card can't be used.\nChoose another one.\n--gpu takes one of these: "
+       "gpu-",
+       "所选的显卡不可用。\n请选择另一块显卡。\n--gpu 可以是以下之一：gpu-"},
+      {"generate photos --source-project 98d17f0b-eac3-45e5-966e-cd39d3a4cabc",
+       "Were the new captures taken with the same settings as the originals?\n--camera-relation "
+       "same: "
+       "Same\n--camera-relation different: Different\n--camera-relation unsure: Not sure",
+       "补拍素材与原素材的拍摄设置相同吗？\n--camera-relation same：相同\n--camera-relation "
+       "different："
+       "不同\n--camera-relation unsure：不确定"},
+      {"extract photos out/second",
+       "Pictures of an earlier extract are beside this folder; they stay as they are: "
+       "out/second\nEach "
+       "output needs a new folder of its own, as garden/frames and kitchen/frames are.",
+       "输出文件夹旁边已有先前提取的图片，它们会保持不变：out/"
+       "second\n每次输出都需要各自的新文件夹，例如"
+       " garden/frames 和 kitchen/frames。"},
+  };
+  const auto expected = [&](std::string text) {
+    for (size_t at = 0; (at = text.find('@', at)) != text.npos;)
+      text.replace(at, 1, folder.native());
+    return testing::StartsWith(text);
+  };
+  for (const auto& [arguments, english, chinese] : cases) {
+    EXPECT_THAT(shown_in_terminal(arguments, "en_GB.UTF-8"), expected(english)) << arguments;
+    EXPECT_THAT(shown_in_terminal(arguments, "zh_CN.UTF-8"), expected(chinese)) << arguments;
+  }
+  // Programs that read along look for the error's own words.
+  EXPECT_THAT(run_merivon({"generate", "gone.mp4", "--engine-dir", "."}, folder,
+                          {{"LC_ALL", "en_GB.UTF-8"}})
+                  .errors,
+              testing::HasSubstr("No such file or directory\npath="));
+}
+
+}  // namespace
+}  // namespace torvane

@@ -1,0 +1,58 @@
+#include "media/pictures/picture_advice.h"
+
+#include "base/text.h"
+#include "media/image_listing.h"
+#include "platform/files.h"
+
+namespace torvane::media {
+namespace {
+
+// The format of a picture that is neither JPEG nor PNG, by its first bytes, else by its name.
+std::string_view other_format(const Path& picture) {
+  char bytes[12] = {};
+  const auto file = platform::File::open(picture);
+  if (!file || file->read(bytes).value_or(0) < sizeof(bytes)) return "";
+  const std::string_view start(bytes, sizeof(bytes));
+  if (start.starts_with("RIFF") && start.ends_with("WEBP")) return "WebP";
+  if (start.substr(4).starts_with("ftypavif")) return "AVIF";
+  if (start.substr(4).starts_with("ftyp")) return "HEIC";
+  if (start.starts_with("GIF8")) return "GIF";
+  if (start.starts_with(std::string_view("II*\0", 4)) || start.starts_with("MM\0*")) return "TIFF";
+  if (start.starts_with("BM")) return "BMP";
+  // Phones and cameras name their own formats.
+  const std::string extension = lower_ascii(picture.extension().native());
+  for (const std::string_view known : {"HEIC", "HEIF", "DNG", "CR2", "CR3", "NEF", "ARW", "RAF"})
+    if (extension == "." + lower_ascii(known)) return known;
+  return "";
+}
+
+bool has_pictures(const Path& folder) {
+  const auto pictures = read_dir_sorted(folder);
+  return pictures && pictures->size() > 1;
+}
+
+}  // namespace
+
+std::string advice_for_picture(const Path& picture) {
+  const std::string_view format = other_format(picture);
+  if (format.empty()) return "请重新复制或移除它，然后再试一次。";
+  return fmt::format("这其实是一张 {} 图片。请用看图程序将它另存为 JPG，然后再试一次。", format);
+}
+
+std::string advice_for_folder(const Path& folder) {
+  const auto names = platform::list_folder(folder).value_or(std::vector<std::string>());
+  std::vector<std::string> folders;
+  for (const std::string& name : names)
+    if (platform::is_folder(folder / name) && has_pictures(folder / name))
+      folders.push_back(shown(folder / name));
+  if (!folders.empty()) return "图片在里面的文件夹中。请改为选择：" + join(folders, " ");
+  for (const std::string& name : names) {
+    const std::string_view format = other_format(folder / name);
+    if (!format.empty())
+      return fmt::format(
+          "这里有 {} 图片，但只能使用 JPG 和 PNG。请将它们另存为 JPG，然后再试一次。", format);
+  }
+  return "";
+}
+
+}  // namespace torvane::media
