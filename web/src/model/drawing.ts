@@ -1,7 +1,6 @@
 // The model on the graphics card. Nothing of it stays in the page's memory but the splats' centres.
 import {
-  BLENDEQUATION_ADD, BLENDMODE_ONE, BLENDMODE_ONE_MINUS_SRC_ALPHA, BlendState, BUFFER_STATIC, Color, INDEXFORMAT_UINT16,
-  IndexBuffer, PIXELFORMAT_R32U, PIXELFORMAT_R8U, PIXELFORMAT_RGBA32U, PRIMITIVE_TRIANGLES, RenderPass,
+  BLENDEQUATION_ADD, BLENDMODE_ONE, BLENDMODE_ONE_MINUS_SRC_ALPHA, BlendState, Color, PIXELFORMAT_R32U, PIXELFORMAT_R8U, PIXELFORMAT_RGBA32U, PRIMITIVE_TRIANGLES, RenderPass,
   RenderPassShaderQuad, RenderTarget, SEMANTIC_POSITION, SHADERLANGUAGE_GLSL, Shader, TYPE_FLOAT32, Texture, Vec4,
   VertexBuffer, VertexFormat, type GraphicsDevice, type Mat4, type Vec3,
   type WebglGraphicsDevice,
@@ -168,7 +167,6 @@ export class Drawing {
 // Draws so many splats with a shader that finds their corners.
 class Quads extends RenderPass {
   private readonly vertices: VertexBuffer;
-  private readonly indices: IndexBuffer;
   private readonly over = new BlendState(true, BLENDEQUATION_ADD, BLENDMODE_ONE, BLENDMODE_ONE_MINUS_SRC_ALPHA);
   private shader: Shader | null = null;
   private count = 0;
@@ -176,15 +174,9 @@ class Quads extends RenderPass {
   constructor(device: GraphicsDevice) {
     super(device);
     const corners: number[] = [];
-    const indices: number[] = [];
-    for (let i = 0; i < splats_at_once; ++i) {
-      corners.push(-1, -1, i, 1, -1, i, 1, 1, i, -1, 1, i);
-      indices.push(...[0, 1, 2, 0, 2, 3].map((corner) => 4 * i + corner));
-    }
+    for (let i = 0; i < splats_at_once; ++i) corners.push(0, 2, i, -Math.sqrt(3), -1, i, Math.sqrt(3), -1, i);
     const format = new VertexFormat(device, [{ semantic: SEMANTIC_POSITION, components: 3, type: TYPE_FLOAT32 }]);
-    this.vertices = new VertexBuffer(device, format, 4 * splats_at_once, { data: new Float32Array(corners).buffer });
-    const data = new Uint16Array(indices).buffer;
-    this.indices = new IndexBuffer(device, INDEXFORMAT_UINT16, indices.length, BUFFER_STATIC, data);
+    this.vertices = new VertexBuffer(device, format, 3 * splats_at_once, { data: new Float32Array(corners).buffer });
   }
 
   draw(target: RenderTarget | null, shader: Shader, count: number, background: Color) {
@@ -200,12 +192,11 @@ class Quads extends RenderPass {
     device.setDrawStates(this.renderTarget ? BlendState.NOBLEND : this.over);
     device.setVertexBuffer(this.vertices);
     (device as WebglGraphicsDevice).setShader(this.shader!);
-    const primitive = { type: PRIMITIVE_TRIANGLES, base: 0, count: this.indices.getNumIndices(), indexed: true };
-    device.draw(primitive as never, this.indices, Math.ceil(this.count / splats_at_once));
+    const primitive = { type: PRIMITIVE_TRIANGLES, base: 0, count: 3 * splats_at_once };
+    device.draw(primitive as never, undefined, Math.ceil(this.count / splats_at_once));
   }
   override destroy() {
     this.vertices.destroy();
-    this.indices.destroy();
     super.destroy();
   }
 }

@@ -141,7 +141,8 @@ in vec3 corner;
 uniform usampler2D splat_ellipses, splat_order;
 uniform float splat_count;
 uniform vec4 splat_picture, splat_part;
-out vec2 from_centre;
+out vec2 from_centre;      // 1 is the edge
+flat out float fading;     // alpha is exp(-fading) of the middle's at the edge
 
 uvec4 find_corner(int i) {
   gl_Position = vec4(0.0, 0.0, 2.0, 1.0);  // outside
@@ -153,13 +154,14 @@ uvec4 find_corner(int i) {
   vec2 place = 3.0 * unpackSnorm2x16(ellipse.x) +
                2.0 * (corner.x * longest + corner.y * shortest) / splat_picture.xy;
   gl_Position = vec4(place * splat_part.xy + splat_part.zw, 0.0, 1.0);
-  from_centre = corner.xy * sqrt(log(255.0 * unpackHalf2x16(ellipse.z).y));
+  from_centre = corner.xy;
+  fading = log(255.0 * unpackHalf2x16(ellipse.z).y);
   return ellipse;
 }
 `;
 
 export const draw_vertex = (splats_at_once: number) => /* glsl */ `${start}${corners}
-out vec4 colour;
+flat out vec4 colour;
 
 void main(void) {
   uvec4 ellipse = find_corner(gl_InstanceID * ${splats_at_once} + int(corner.z));
@@ -170,13 +172,14 @@ void main(void) {
 
 export const draw_fragment = /* glsl */ `${start}
 in vec2 from_centre;
-in vec4 colour;
+flat in float fading;
+flat in vec4 colour;
 out vec4 result;
 
 void main(void) {
-  float alpha = colour.a * exp(-dot(from_centre, from_centre));
-  if (alpha < 1.0 / 255.0) discard;
-  alpha = min(alpha, 0.99);
+  float distance = dot(from_centre, from_centre);
+  if (distance > 1.0) discard;
+  float alpha = min(colour.a * exp(-fading * distance), 0.99);
   result = vec4(colour.rgb * alpha, alpha);
 }
 `;
@@ -195,12 +198,13 @@ void main(void) {
 
 export const point_fragment = /* glsl */ `${start}
 in vec2 from_centre;
+flat in float fading;
 flat in uint splat;
 flat in float opacity;
 out uint result;
 
 void main(void) {
-  if (opacity * exp(-dot(from_centre, from_centre)) < 0.3) discard;
+  if (opacity * exp(-fading * dot(from_centre, from_centre)) < 0.3) discard;
   result = splat;
 }
 `;
