@@ -24,6 +24,47 @@ async function drag(page: Page, places: [number, number][], button: 'left' | 'ri
   await page.mouse.up({ button });
 }
 
+// Red, green and blue at places of the picture, parts of its width and height.
+async function colours(page: Page, places: [number, number][]): Promise<number[][]> {
+  const picture = (await page.locator('canvas').screenshot()).toString('base64');
+  return page.evaluate(
+    async ([picture, places]) => {
+      const image = Object.assign(new Image(), { src: `data:image/png;base64,${picture}` });
+      await image.decode();
+      const { width, height } = image;
+      const canvas = Object.assign(document.createElement('canvas'), { width, height }).getContext('2d', { willReadFrequently: true })!;
+      canvas.drawImage(image, 0, 0);
+      return places.map(([x, y]) => [...canvas.getImageData(x * width, y * height, 1, 1).data.slice(0, 3)]);
+    },
+    [picture, places] as const,
+  );
+}
+
+const red = ([r, g, b]: number[]) => r! > 2 * g! && r! > 2 * b!;
+const yellow = ([r, g, b]: number[]) => r! > 2 * b! && g! > 2 * b!;
+const blue = ([r, g, b]: number[]) => b! > 1.5 * r! && b! > 1.3 * g!;
+const dark = (colour: number[]) => Math.max(...colour) < 60;
+
+test('a model opens upright where its capture was taken, the nearest things in front', () =>
+  with_model(async (page) => {
+    await take_picture(page, 'model');
+    const is_shown = async () => {
+      const [box, letter, ball, sky] = await colours(page, [[0.28, 0.55], [0.468, 0.55], [0.7, 0.45], [0.1, 0.1]]);
+      return red(box!) && yellow(letter!) && blue(ball!) && dark(sky!);
+    };
+    expect(await is_shown()).toBe(true);
+    // The graphics card goes away for a moment, as after a sleep.
+    await page.evaluate(async () => {
+      const card = document.querySelector('canvas')!.getContext('webgl2')!.getExtension('WEBGL_lose_context')!;
+      card.loseContext();
+      await new Promise((done) => setTimeout(done, 100));
+      card.restoreContext();
+    });
+    await page.getByRole('progressbar').waitFor();
+    await page.getByRole('toolbar', { name: 'Tools' }).waitFor();
+    expect(await is_shown()).toBe(true);
+  }));
+
 // Takes a handle as soon as it stands still.
 async function pull(page: Page, handle: string, right: number, down: number) {
   await page.locator(handle).hover();

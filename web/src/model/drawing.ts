@@ -1,9 +1,9 @@
 // The model on the graphics card. Nothing of it stays in the page's memory but the splats' centres.
 import {
-  BLENDEQUATION_ADD, BLENDMODE_ONE, BLENDMODE_ONE_MINUS_SRC_ALPHA, BlendState, Color, PIXELFORMAT_R32U, PIXELFORMAT_R8U, PIXELFORMAT_RGBA32U, PRIMITIVE_TRIANGLES, RenderPass,
-  RenderPassShaderQuad, RenderTarget, SEMANTIC_POSITION, SHADERLANGUAGE_GLSL, Shader, TYPE_FLOAT32, Texture, Vec4,
-  VertexBuffer, VertexFormat, type GraphicsDevice, type Mat4, type Vec3,
-  type WebglGraphicsDevice,
+  BLENDEQUATION_ADD, BLENDMODE_ONE, BLENDMODE_ONE_MINUS_SRC_ALPHA, BlendState, Color, PIXELFORMAT_R32U,
+  PIXELFORMAT_R8U, PIXELFORMAT_RGBA32U, PRIMITIVE_TRIANGLES, RenderPass, RenderPassShaderQuad, RenderTarget,
+  SEMANTIC_POSITION, SHADERLANGUAGE_GLSL, Shader, TYPE_FLOAT32, Texture, Vec4, VertexBuffer, VertexFormat,
+  type GraphicsDevice, type Mat4, type Vec3, type WebglGraphicsDevice,
 } from 'playcanvas';
 import type { Bits } from './bits';
 import type { Order, OrderQuestion } from './order.worker';
@@ -164,7 +164,7 @@ export class Drawing {
   }
 }
 
-// Draws so many splats with a shader that finds their corners.
+// Draws so many splats with a shader that finds their corners. A splat is a triangle around its ellipse.
 class Quads extends RenderPass {
   private readonly vertices: VertexBuffer;
   private readonly over = new BlendState(true, BLENDEQUATION_ADD, BLENDMODE_ONE, BLENDMODE_ONE_MINUS_SRC_ALPHA);

@@ -19,7 +19,7 @@ export class Stage {
   readonly camera = new Camera();
   // After each frame: for what lies over the model.
   readonly on_frame = new Set<() => void>();
-  // The graphics card has forgotten the model: it has to be loaded again.
+  // The graphics card was away and has forgotten the model: it has to be loaded again.
   on_lost = () => {};
   background = new Color().fromString('#191b1d');
   model: SplatLayout | null = null;
@@ -46,7 +46,7 @@ export class Stage {
 
   private constructor(readonly canvas: HTMLCanvasElement, private readonly device: GraphicsDevice) {
     this.resizing.observe(canvas);
-    device.on('devicelost', () => this.on_lost());
+    device.on('devicerestored', () => this.on_lost());
   }
 
   // Reads a model in place of the one that is shown. `progress` gets the part that is there.

@@ -73,7 +73,10 @@ export class OpenModel {
     this.progress = null;
     try {
       const preview = await prepare_gaussian_preview({ projectId: this.project });
-      await this.stage.load(bytes_of(preview), (part) => (this.progress = Math.round(part * 100)));
+      await this.stage.load(bytes_of(preview), (part) => {
+        if (this.closed) throw new Error('closed');
+        this.progress = Math.round(part * 100);
+      });
       if (this.closed) return;
       await this.begin(preview, mine);
     } catch (refusal) {
