@@ -5,6 +5,8 @@
 #include "base/text.h"
 #include "engines/pipeline_error.h"
 #include "json/json.h"
+#include "pipeline/inputs/input_paths.h"
+#include "platform/files.h"
 #include "platform/random.h"
 
 namespace torvane::tasks {
@@ -32,10 +34,29 @@ bool lacks_space(const Error& error, const TaskRecord& task) {
          std::filesystem::space(*task.project_path, unknown).available < kLittle;
 }
 
+// Working pictures are second names of the user's photos. Of all else in a project they know only
+// its folder.
+Path users_file(const Path& file, const TaskRecord& task) {
+  if (!task.project_path || !is_inside(file, *task.project_path)) return file;
+  const auto working = platform::link_status(file);
+  const json::Value* saved =
+      task.request_parameters ? task.request_parameters->find("inputs") : nullptr;
+  if (!working || !saved) return *task.project_path;
+  const auto inputs = json::from_value<pipeline::GenerationInputs>(*saved);
+  const auto* materials = inputs ? std::get_if<pipeline::MaterialInputs>(&inputs->value) : nullptr;
+  if (!materials) return *task.project_path;
+  for (const pipeline::MaterialInput& material : materials->items)
+    for (const Path& own :
+         pipeline::list_input_sources(material.source).value_or(std::vector<Path>()))
+      if (const auto status = platform::link_status(own); status && status->same_file(*working))
+        return own;
+  return *task.project_path;
+}
+
 // What the message leaves out and a person needs, each on a line of its own below it.
 std::string facts(const Error& error, const TaskRecord& task) {
   std::string told;
-  if (!error.file().empty()) told += "\npath=" + shown(error.file());
+  if (!error.file().empty()) told += "\npath=" + shown(users_file(error.file(), task));
   if (lacks_space(error, task)) told += '\n' + Error::io(ENOSPC).detail();
   if (error.engine_failure() && error.engine_failure()->detail.contains("database is locked"))
     told += "\ndatabase is locked";

@@ -132,7 +132,7 @@ const std::vector<Explanation>& explanations() {
       // The machine
       {{"TASK_BUSY", "已有任务正在运行"},
        "正在生成另一个模型",
-       "请等它完成，然后再开始。",
+       "完成后才能开始这一个。",
        {kShowRunning}},
       {{"GPU_SELECTION_UNAVAILABLE", "GPU_SELECTION_CHANGED"},
        "所选的显卡不可用",
@@ -280,6 +280,9 @@ Match find_explanation(const Facts& facts, const Headline& told) {
 std::string find_file(const Facts& facts, const Match& match) {
   if (const auto named = match.values.find("file"); named != match.values.end())
     return named->second;
+  // Hidden files are the program's own; the user knows their folder.
+  if (const Path file = facts.file; file.filename().native().starts_with('.'))
+    return shown(file.parent_path());
   if (!facts.file.empty()) return facts.file;
   for (const std::string_view line : lines(facts.message))
     for (const std::string_view key : {"path=", "output="})
@@ -324,6 +327,7 @@ Failure explain_facts(std::string code, const Facts& facts, Language language) {
   for (const std::string_view line : lines(facts.advice)) {
     const std::string advice = translated(line, language);
     if (explained.next_step.contains(advice)) continue;
+    if (advice.contains(explained.next_step)) explained.next_step.clear();
     if (!explained.next_step.empty()) explained.next_step += '\n';
     explained.next_step += advice;
   }

@@ -1,0 +1,43 @@
+#include "tasks/task_failure.h"
+
+#include <gtest/gtest.h>
+
+#include "json/json.h"
+#include "pipeline/inputs/input_paths.h"
+#include "platform/files.h"
+#include "platform/temporary_folder.h"
+
+namespace torvane::tasks {
+namespace {
+
+TEST(TaskFailure, NamesTheUsersOwnFile) {
+  const platform::TemporaryFolder temporary;
+  const Path photos = temporary.path() / "photos", project = temporary.path() / "project";
+  for (const Path& folder : {photos, project}) ASSERT_TRUE(platform::create_folders(folder));
+  for (const char* name : {"IMG_0004.jpg", "IMG_0005.jpg"})
+    ASSERT_TRUE(platform::write_new_file(photos / name, name));
+  const Path working = project / "b0_s0000_frame_0000000001.jpg";
+  ASSERT_TRUE(platform::link_or_copy_new(photos / "IMG_0005.jpg", working));
+  ASSERT_TRUE(platform::write_new_file(project / "database.db", ""));
+
+  const auto materials = pipeline::classify_input_paths({photos});
+  ASSERT_TRUE(materials);
+  TaskRecord task;
+  task.project_path = project;
+  task.request_parameters = json::Object();
+  task.request_parameters->set(
+      "inputs",
+      json::to_value(pipeline::GenerationInputs{pipeline::MaterialInputs{.items = *materials}})
+          .value());
+
+  const std::pair<Path, Path> files[] = {{working, photos / "IMG_0005.jpg"},
+                                         {project / "database.db", project},
+                                         {project / "gone.jpg", project},
+                                         {photos, photos}};
+  for (const auto& [file, told] : files)
+    EXPECT_EQ(describe_failure(Error::io(EACCES, file), task).message,
+              "文件读写失败：Permission denied\npath=" + told.native());
+}
+
+}  // namespace
+}  // namespace torvane::tasks
