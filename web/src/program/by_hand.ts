@@ -628,6 +628,36 @@ export const read_gaussian_model_export_chunk = (args: {
 export const write_gaussian_model_export_chunk = (args: { exportId: string; offset: number }, body: BodyInit) =>
   call_raw('write_gaussian_model_export_chunk', headers(args), body).then(json<number>);
 
+export interface ModelExportWork {
+  exportId: string;
+  executorId: string;
+  sessionId: string;
+  projectId: string;
+  format: ModelFormat;
+  transform: GaussianTransform;
+  editRevision: number;
+}
+export type ModelExportControl = { exportId: string; executorId: string } & (
+  | { action: 'cancel' }
+  | { action: 'confirm'; confirmationId: number }
+);
+export interface ExecutorUpdate {
+  exportId: string;
+  executorId: string;
+  phase: 'preparing' | 'awaiting_confirmation' | 'encoding' | 'validating' | 'publishing' | 'failed';
+  progress?: number | null;
+  confirmationId?: number | null;
+  adjustment?: { center: [number, number, number]; scale: number } | null;
+  error?: string | null;
+  errorCode?: string | null;
+}
+export const mcp_export_executor_ready = (args: { executorId: string }) =>
+  call<null>('mcp_export_executor_ready', args);
+export const mcp_export_executor_stopped = (args: { executorId: string }) =>
+  call<null>('mcp_export_executor_stopped', args);
+export const update_mcp_model_export = (args: { update: ExecutorUpdate }) =>
+  call<null>('update_mcp_model_export', args);
+
 // The model as it was trained.
 export const export_ply = (args: { sourcePath: string; destinationPath: string }) => call<null>('export_ply', args);
 
@@ -716,6 +746,8 @@ function json<Reply>(reply: ArrayBuffer): Reply {
 }
 
 export interface Events {
+  'mcp-model-export-work': ModelExportWork;
+  'mcp-model-export-control': ModelExportControl;
   'gaussian-model-export-progress': ModelExportStep;
   'gaussian-html-export-progress': HtmlExportStep;
   'task-update': TaskEventsPage;

@@ -1,9 +1,10 @@
 // Models that come and go: what the stand-in gives encoders and decoders, and takes from them.
 import { make_scene } from './scene';
-import type { ModelFormat } from '../by_hand';
+import type { ExecutorUpdate, ModelFormat } from '../by_hand';
 import { id, project, world } from './world';
 
 const session = id(7000);
+export const reports: ExecutorUpdate[] = []; // of work for agents
 let file = new Uint8Array();
 let format: ModelFormat = 'ply';
 
@@ -58,6 +59,9 @@ export const transfer = {
   cancel_gaussian_model_export: () => null,
 
   export_ply: () => null,
+  mcp_export_executor_ready: () => null,
+  mcp_export_executor_stopped: () => null,
+  update_mcp_model_export: ({ update }: { update: ExecutorUpdate }) => void reports.push(update),
 
   begin_gaussian_html_export: () => ({ exportId: session, destinationPath: `${folder}/preview.html` }),
   async commit_gaussian_html_export() {
