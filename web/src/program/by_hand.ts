@@ -658,6 +658,11 @@ export const mcp_export_executor_stopped = (args: { executorId: string }) =>
 export const update_mcp_model_export = (args: { update: ExecutorUpdate }) =>
   call<null>('update_mcp_model_export', args);
 
+// A file with the saved edits; null without any.
+export const prepare_editor_model = (args: { projectId: string }) => call<string | null>('prepare_editor_model', args);
+export const open_editor_in_browser = (args: { filePath?: string | null; filename?: string | null }) =>
+  call<null>('open_editor_in_browser', args);
+
 // The model as it was trained.
 export const export_ply = (args: { sourcePath: string; destinationPath: string }) => call<null>('export_ply', args);
 

@@ -59,6 +59,10 @@ export const transfer = {
   cancel_gaussian_model_export: () => null,
 
   export_ply: () => null,
+  prepare_editor_model: () => null,
+  open_editor_in_browser() {
+    throw 'browser-not-found';
+  },
   mcp_export_executor_ready: () => null,
   mcp_export_executor_stopped: () => null,
   update_mcp_model_export: ({ update }: { update: ExecutorUpdate }) => void reports.push(update),
