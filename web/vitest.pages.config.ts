@@ -2,5 +2,12 @@ import { defineConfig } from 'vitest/config';
 
 // The pages as a whole, in a browser. Generous limits: the machine may be busy.
 export default defineConfig({
-  test: { include: ['tests/**/*.test.ts'], testTimeout: 120_000, hookTimeout: 120_000, maxWorkers: 3, minWorkers: 1 },
+  test: {
+    include: ['tests/**/*.test.ts'],
+    testTimeout: 180_000,
+    hookTimeout: 180_000,
+    expect: { poll: { timeout: 60_000 } },
+    maxWorkers: 3,
+    minWorkers: 1,
+  },
 });

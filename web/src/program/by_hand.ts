@@ -341,9 +341,9 @@ export interface ProjectTaskDetail {
 
 export interface LogRequest {
   task_id: string;
-  run_id?: string | null;
-  sources?: string[] | null;
-  cursor?: string | null;
+  run_id?: string;
+  sources?: string[];
+  cursor?: string;
   tail_lines?: number;
   max_bytes?: number;
 }
@@ -505,7 +505,7 @@ export interface Explanation {
 export const explain_failure = (args: {
   code: string;
   message: string;
-  classification: string | null;
+  classification?: string;
   language: 'zh-CN' | 'en';
 }) => call<Explanation>('explain_failure', args);
 

@@ -27,7 +27,8 @@ export function failure_of_task(task: TaskRecord | null, project: ProjectSummary
 }
 
 export async function explain(failure: Failure, language: 'zh' | 'en'): Promise<Explanation> {
-  const { code, message, classification = null } = failure;
+  const { code, message } = failure;
+  const classification = failure.classification ?? undefined;
   try {
     return await explain_failure({ code, message, classification, language: language === 'zh' ? 'zh-CN' : 'en' });
   } catch {

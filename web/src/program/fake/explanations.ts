@@ -55,7 +55,7 @@ const known: Record<string, Words> = {
 export function explain(asked: {
   code: string;
   message: string;
-  classification: string | null;
+  classification?: string;
   language: 'zh-CN' | 'en';
 }): Explanation {
   const { code, message } = asked;
