@@ -14,15 +14,12 @@
 
 #include <functional>
 
+#include "commands/bytes.h"
 #include "commands/refusal.h"
 #include "commands/services.h"
 #include "json/json.h"
 
 namespace torvane::commands {
-
-struct Bytes {
-  std::string data;
-};
 
 struct Call {
   std::string name;

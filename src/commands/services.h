@@ -2,8 +2,13 @@
 // Whatever is here guards itself: commands come from many threads.
 #pragma once
 
+#include "commands/desktop/asset_scope.h"
 #include "commands/desktop/desktop.h"
+#include "commands/editor/editor_browser.h"
 #include "commands/events.h"
+#include "commands/models/open_models.h"
+#include "engines/engine_paths.h"
+#include "imports/gaussian_imports.h"
 #include "tasks/task_service.h"
 
 namespace torvane::commands {
@@ -12,8 +17,16 @@ struct Services {
   tasks::TaskService& tasks;
   EventSender events;
   Desktop desktop;
-  // The project whose model is shown.
-  std::function<std::optional<Uuid>()> preview_project = [] { return std::nullopt; };
+  engines::EnginePaths engines = {};
+  CancelToken closing = {};  // ends what commands wait for when the program ends
+  AssetScope assets = {};
+  // A file that the program carries, by its name in the pages' folder.
+  std::function<std::optional<std::string>(const std::string&)> web_asset = [](const std::string&) {
+    return std::nullopt;
+  };
+  OpenModels models = {};
+  imports::GaussianImports imports{[] { return std::make_shared<int>(); }};
+  EditorBrowser editor = {};
 };
 
 }  // namespace torvane::commands

@@ -109,7 +109,7 @@ ServiceResult<TaskRecord> new_task(const TaskRequest& request, const Value& norm
                     .source = request.source,
                     .task_kind = reshoot ? "reshoot" : "generation",
                     .source_project_id = source_project_id,
-                    .planner_enabled = true,
+                    .planner_enabled = request.planner_enabled,
                     .generation_policy = policy,
                     .gpu_selection = gpu,
                     .projects_root = request.projects_root,

@@ -59,6 +59,7 @@ struct TaskRequest {
   RequestParameters parameters;
   std::optional<Uuid> task_id;
   Quality quality = Quality::kFast;
+  bool planner_enabled = true;
 };
 
 struct LaunchOutcome {

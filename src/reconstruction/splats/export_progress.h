@@ -6,41 +6,59 @@
 #include <string>
 #include <string_view>
 
+#include "json/type.h"
 #include "reconstruction/splats/kept_splats.h"
 
 namespace torvane::reconstruction {
 
-// Takes the name of an event and its payload, a JSON document.
-using SendEvent = std::function<void(std::string_view name, const std::string& payload)>;
+// For each step of writing edit.ply.
+struct EditExportProgress {
+  std::string project_id;
+  uint64_t processed_splats = 0, total_splats = 0;
+  double progress = 0;  // percent
+  static const json::Type& json();
+};
+SplatProgress edit_export_progress(std::function<void(const EditExportProgress&)> send,
+                                   std::string project_id);
 
-// "gaussian-export-progress", for each step of writing edit.ply.
-SplatProgress edit_export_progress(SendEvent send, std::string project_id);
-
-// "gaussian-html-export-progress", when the phase or the whole percent has changed.
+// When the phase or the whole percent has changed.
+struct HtmlExportStep {
+  std::string export_id;
+  std::string phase;
+  double progress = 0;
+  static const json::Type& json();
+};
 class HtmlExportProgress {
  public:
-  HtmlExportProgress(SendEvent send, std::string export_id)
-      : send_(std::move(send)), export_id_(std::move(export_id)) {}
+  using Send = std::function<void(const HtmlExportStep&)>;
+  HtmlExportProgress(Send send, std::string export_id)
+      : send_(std::move(send)), last_{std::move(export_id)} {}
   void report(std::string_view phase, double percent);
 
  private:
-  const SendEvent send_;
-  const std::string export_id_;
-  std::string phase_;
-  double percent_ = 0;
+  const Send send_;
+  HtmlExportStep last_;
 };
 
-// "gaussian-model-export-progress", at most every 50 ms, and at the end of a phase.
+// At most every 50 ms, and at the end of a phase.
+struct ModelExportStep {
+  std::string export_id;
+  std::string project_id;
+  std::string phase;
+  double progress = 0;
+  static const json::Type& json();
+};
 class ModelExportProgress {
  public:
-  ModelExportProgress(SendEvent send, std::string export_id, std::string project_id)
+  using Send = std::function<void(const ModelExportStep&)>;
+  ModelExportProgress(Send send, std::string export_id, std::string project_id)
       : send_(std::move(send)),
         export_id_(std::move(export_id)),
         project_id_(std::move(project_id)) {}
   void report(std::string_view phase, uint64_t done, uint64_t total);
 
  private:
-  const SendEvent send_;
+  const Send send_;
   const std::string export_id_, project_id_;
   std::chrono::steady_clock::time_point sent_;
 };

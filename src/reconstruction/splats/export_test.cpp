@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "json/json.h"
 #include "reconstruction/splats/deletion_bitmap.h"
 #include "reconstruction/splats/html_export.h"
 #include "reconstruction/splats/test_model.h"
@@ -11,10 +12,8 @@ using testing::ElementsAre;
 
 class Exports : public SplatTest {
  protected:
-  SendEvent record() {
-    return [this](std::string_view name, const std::string& payload) {
-      events.push_back(std::string(name) + " " + payload);
-    };
+  auto record() {
+    return [this](const auto& step) { events.push_back(json::compact_text(step).value()); };
   }
   std::vector<std::string> events;
 };
@@ -23,12 +22,10 @@ TEST_F(Exports, EditedModelTellsItsSteps) {
   const Path source = write("a.ply", TestModel().add({}).add({}).text());
   ASSERT_TRUE(
       write_edited_model(source, folder / "edit.ply", {}, {}, edit_export_progress(record(), "p")));
-  EXPECT_EQ(events.front(),
-            R"(gaussian-export-progress {"projectId":"p","processedSplats":2,"totalSplats":4,)"
-            R"("progress":50.0})");
-  EXPECT_EQ(events.back(),
-            R"(gaussian-export-progress {"projectId":"p","processedSplats":4,"totalSplats":4,)"
-            R"("progress":100.0})");
+  EXPECT_EQ(events.front(), R"({"projectId":"p","processedSplats":2,"totalSplats":4,)"
+                            R"("progress":50.0})");
+  EXPECT_EQ(events.back(), R"({"projectId":"p","processedSplats":4,"totalSplats":4,)"
+                           R"("progress":100.0})");
 }
 
 TEST_F(Exports, ModelExportIsQuietBetweenItsEnds) {
@@ -37,15 +34,13 @@ TEST_F(Exports, ModelExportIsQuietBetweenItsEnds) {
   for (uint64_t done = 0; done <= 1000; ++done) progress.report("preparing", done, 1000);
   const auto passed = std::chrono::steady_clock::now() - begin;
   EXPECT_LE(events.size(), 2 + passed / std::chrono::milliseconds(50));
-  EXPECT_EQ(events.back(), R"(gaussian-model-export-progress {"exportId":"e","projectId":"p",)"
+  EXPECT_EQ(events.back(), R"({"exportId":"e","projectId":"p",)"
                            R"("phase":"preparing","progress":100.0})");
 }
 
 TEST_F(Exports, HtmlPageAppearsWhenItIsComplete) {
   const auto step = [](std::string_view phase, std::string_view progress) {
-    return fmt::format(
-        R"(gaussian-html-export-progress {{"exportId":"e","phase":"{}","progress":{}}})", phase,
-        progress);
+    return fmt::format(R"({{"exportId":"e","phase":"{}","progress":{}}})", phase, progress);
   };
   const HtmlExport request{
       .export_id = "e",

@@ -1,0 +1,24 @@
+#include "commands/exports/destination.h"
+
+#include "platform/files.h"
+
+namespace torvane::commands {
+
+Path free_destination(const Path& folder, std::string_view stem, std::string_view ending) {
+  Path path = folder / fmt::format("{}{}", stem, ending);
+  for (uint64_t number = 2; platform::path_exists(path); ++number)
+    path = folder / fmt::format("{}-{}{}", stem, number, ending);
+  return path;
+}
+
+Result<Path> install_export(const Path& finished, const Path& folder, std::string_view stem,
+                            std::string_view ending) {
+  for (;;) {
+    const Path path = free_destination(folder, stem, ending);
+    const auto moved = platform::move_new(finished, path);
+    if (moved) return path;
+    if (moved.error().io_kind() != IoKind::kAlreadyExists) return fail(moved.error());
+  }
+}
+
+}  // namespace torvane::commands

@@ -1,0 +1,15 @@
+// Where an exported file goes: beside the model, under a name that nothing has.
+#pragma once
+
+#include "base/result.h"
+
+namespace torvane::commands {
+
+// "preview.mp4", else "preview-2.mp4" and so on.
+Path free_destination(const Path& folder, std::string_view stem, std::string_view ending);
+
+// Gives the finished file such a name, and never takes another file's.
+Result<Path> install_export(const Path& finished, const Path& folder, std::string_view stem,
+                            std::string_view ending);
+
+}  // namespace torvane::commands

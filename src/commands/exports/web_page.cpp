@@ -1,0 +1,124 @@
+#include "commands/exports/web_page.h"
+
+#include "commands/exports/destination.h"
+#include "commands/projects/arguments.h"
+#include "project/project_model.h"
+#include "reconstruction/splats/html_export.h"
+
+namespace torvane::commands {
+namespace {
+
+using project::PreviewModel;
+
+struct HtmlSession : ExportSession {
+  HtmlSession(const PreviewModel& model, const BeginHtmlExport& request)
+      : ExportSession(ExportKind::kHtml, model.metadata.id),
+        view(request.view),
+        locale(request.locale),
+        revision(model.metadata.editing.revision),
+        transform(model.metadata.transform) {}
+
+  const HtmlView view;
+  const HtmlLocale locale;
+  const uint64_t revision;
+  const reconstruction::GaussianTransform transform;
+  bool claimed = false;  // behind `sessions`
+};
+
+std::unexpected<Error> edits_have_changed() {
+  return fail("Edit revision conflict; wait for edits to save and retry");
+}
+
+Result<Uuid> export_id(const ExportToken& request) {
+  if (const auto id = Uuid::parse(request.export_id)) return *id;
+  return fail("Invalid HTML export token");
+}
+
+Result<std::string> viewer_part(const Services& services, const std::string& name) {
+  if (auto part = services.web_asset("html-viewer/" + name)) return *std::move(part);
+  return fail("Could not locate offline viewer: " + name);
+}
+
+Result<ExportedPage> write_page(Services& services, const HtmlSession& session) {
+  std::lock_guard reading(services.models.model);
+  TRY(session.cancel.check());
+  const PreviewModel model = TRY(project::resolve_preview_model(session.project_id));
+  if (model.metadata.editing.revision != session.revision ||
+      model.metadata.transform != session.transform)
+    return edits_have_changed();
+
+  ViewerPage page{.view = session.view, .locale = session.locale};
+  page.parts.style = TRY(viewer_part(services, "style.css"));
+  page.parts.runtime = TRY(viewer_part(services, "runtime.js"));
+  page.parts.licenses = TRY(viewer_part(services, "licenses.txt"));
+  const reconstruction::HtmlExport request{
+      .export_id = session.export_id.text(),
+      .project = model.folder,
+      .model = model.model,
+      .destination = free_destination(model.folder, "preview", ".html"),
+      .transform = session.transform,
+      .editing = model.metadata.editing};
+  const auto render = [&](const Path& file, const reconstruction::ExportView& splats,
+                          reconstruction::HtmlExportProgress& progress) {
+    return render_html_viewer_page(file, page, splats, session.cancel, progress);
+  };
+  const auto written = TRY(reconstruction::write_html_viewer_export(
+      request, render, session.cancel,
+      [&](const auto& step) { services.events.send(kHtmlExportProgress, step); }));
+  return ExportedPage{written.path, written.file_size, written.splat_count};
+}
+
+}  // namespace
+
+JSON_RECORD(BeginHtmlExport, required("projectId", &BeginHtmlExport::project_id),
+            required("editRevision", &BeginHtmlExport::edit_revision),
+            required("view", &BeginHtmlExport::view), required("locale", &BeginHtmlExport::locale));
+JSON_RECORD(BegunExport, required("exportId", &BegunExport::export_id),
+            required("destinationPath", &BegunExport::destination_path));
+JSON_RECORD(ExportToken, required("exportId", &ExportToken::export_id));
+JSON_RECORD(ExportedPage, required("path", &ExportedPage::path),
+            required("fileSize", &ExportedPage::file_size),
+            required("splatCount", &ExportedPage::splat_count));
+
+Result<BegunExport> begin_gaussian_html_export(Services& services, const BeginHtmlExport& request) {
+  TRY(validate_html_view(request.view));
+  OpenModels& models = services.models;
+  std::lock_guard operation(models.operation);
+  const Uuid id = TRY(read_project_id(request.project_id));
+  if (!models.shows(id)) return fail("Open this project in preview before exporting");
+  if (const auto running = models.running_export())
+    return fail(running == ExportKind::kHtml ? "An HTML export is already running"
+                                             : "A model or video export is already running");
+  const PreviewModel model = TRY(project::resolve_preview_model(id));
+  if (model.metadata.editing.revision != request.edit_revision) return edits_have_changed();
+  const auto session = std::make_shared<HtmlSession>(model, request);
+  if (!models.open_export(session)) return fail("A model or video export is already running");
+  return BegunExport{session->export_id.text(), free_destination(model.folder, "preview", ".html")};
+}
+
+Result<ExportedPage> commit_gaussian_html_export(Services& services, const ExportToken& request) {
+  OpenModels& models = services.models;
+  const auto session = models.find_export<HtmlSession>(ExportKind::kHtml, TRY(export_id(request)));
+  {
+    std::lock_guard lock(models.sessions);
+    if (!session || std::exchange(session->claimed, true))
+      return fail("HTML export token is expired or already in use");
+  }
+  auto page = write_page(services, *session);
+  models.close_export(session->export_id);
+  return page;
+}
+
+Result<> cancel_gaussian_html_export(Services& services, const ExportToken& request) {
+  OpenModels& models = services.models;
+  const auto session = models.find_export<HtmlSession>(ExportKind::kHtml, TRY(export_id(request)));
+  if (!session) return {};
+  session->cancel.cancel();
+  std::unique_lock lock(models.sessions);
+  const bool writes = session->claimed;  // it ends the session then
+  lock.unlock();
+  if (!writes) models.close_export(session->export_id);
+  return {};
+}
+
+}  // namespace torvane::commands

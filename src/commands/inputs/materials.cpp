@@ -1,0 +1,86 @@
+#include "commands/inputs/materials.h"
+
+#include "commands/settings/graphics_cards.h"
+#include "json/record.h"
+#include "media/photos/gps_fix.h"
+#include "pipeline/inputs/input_paths.h"
+#include "pipeline/inputs/request_validation.h"
+#include "platform/files.h"
+
+namespace torvane::commands {
+namespace {
+
+using pipeline::MaterialAnalysis;
+using pipeline::MaterialInput;
+
+Result<MaterialAnalysis> look_at(const MaterialInput& material, const MaterialsQuestion& question,
+                                 const Services& services) {
+  process::RunContext run{.cancel = services.closing};
+  auto analysis = TRY(pipeline::analyze_material(services.engines, material, question.quality,
+                                                 question.generation_policy, run));
+  TRY(pipeline::check_camera_grouping(analysis, pipeline::kCameraGroupingPolicy));
+  return analysis;
+}
+
+// What doesn't depend on a single capture.
+Result<std::vector<MaterialInput>> requested_materials(const MaterialsQuestion& question) {
+  TRY(pipeline::find_colmap_model_in_inputs(question.inputs));
+  TRY(pipeline::normalize_input_paths(question.inputs));
+  TRY(presets::validate_generation_policy(
+      question.generation_policy.value_or(presets::GenerationPolicy())));
+  return std::get<pipeline::MaterialInputs>(question.inputs.value).items;
+}
+
+}  // namespace
+
+JSON_RECORD(MaterialsQuestion, required("inputs", &MaterialsQuestion::inputs),
+            required("quality", &MaterialsQuestion::quality),
+            optional("generationPolicy", &MaterialsQuestion::generation_policy));
+JSON_RECORD(MaterialsInspection, required("materials", &MaterialsInspection::materials),
+            nullable("colmap", &MaterialsInspection::colmap),
+            required("errors", &MaterialsInspection::errors));
+JSON_RECORD(MaterialGpsQuestion, required("item", &MaterialGpsQuestion::item),
+            required("identity", &MaterialGpsQuestion::identity));
+JSON_RECORD(ImageGpsQuestion, required("path", &ImageGpsQuestion::path),
+            required("sourceIdentity", &ImageGpsQuestion::source_identity));
+
+Result<MaterialsInspection> inspect_material_inputs(Services& services,
+                                                    const MaterialsQuestion& question) {
+  MaterialsInspection found;
+  for (const MaterialInput& material : TRY(requested_materials(question))) {
+    if (auto analysis = look_at(material, question, services))
+      found.materials.push_back(*std::move(analysis));
+    else
+      found.errors[material.id] = analysis.error().text();
+  }
+  return found;
+}
+
+Result<std::optional<pipeline::RuntimeEstimate>> estimate_material_inputs(
+    Services& services, const MaterialsQuestion& question) {
+  std::vector<MaterialInput> usable;
+  std::vector<MaterialAnalysis> analyses;
+  for (const MaterialInput& material : TRY(requested_materials(question))) {
+    auto analysis = look_at(material, question, services);
+    if (!analysis) continue;
+    usable.push_back(material);
+    analyses.push_back(*std::move(analysis));
+  }
+  return pipeline::estimate_materials_generation_time(usable, analyses, question.quality,
+                                                      TRY(training_card(services)));
+}
+
+Result<bool> detect_material_gps(Services&, const MaterialGpsQuestion& question) {
+  const pipeline::InputSource& source = question.item.source;
+  if (const auto* folder = std::get_if<pipeline::ImageFolder>(&source.value))
+    return media::folder_has_gps(folder->path, TRY(platform::real_path(folder->path)))
+        .value_or(false);
+  if (std::holds_alternative<pipeline::VideoFile>(source.value)) return false;
+  return media::read_gps_metadata_parallel(TRY(pipeline::list_input_sources(source)));
+}
+
+Result<bool> detect_image_gps(Services&, const ImageGpsQuestion& question) {
+  return media::read_gps_metadata(question.path).has_value();
+}
+
+}  // namespace torvane::commands

@@ -1,0 +1,43 @@
+// Captures before a model is made of them: what they are, and how long it will take.
+#pragma once
+
+#include "commands/services.h"
+#include "pipeline/state/materials_estimate.h"
+
+namespace torvane::commands {
+
+struct MaterialsQuestion {
+  pipeline::GenerationInputs inputs;
+  Quality quality = Quality::kBalanced;
+  std::optional<presets::GenerationPolicy> generation_policy;
+  static const json::Type& json();
+};
+
+struct MaterialsInspection {
+  std::vector<pipeline::MaterialAnalysis> materials;  // those that can be used
+  std::optional<pipeline::ReshootSourceSummary> colmap;
+  std::map<std::string, std::string> errors;  // why the others can't, by their ids
+  static const json::Type& json();
+};
+Result<MaterialsInspection> inspect_material_inputs(Services& services,
+                                                    const MaterialsQuestion& question);
+
+// Nothing when no capture can be used. Counts with the card that the user trains on.
+Result<std::optional<pipeline::RuntimeEstimate>> estimate_material_inputs(
+    Services& services, const MaterialsQuestion& question);
+
+struct MaterialGpsQuestion {
+  pipeline::MaterialInput item;
+  std::string identity;
+  static const json::Type& json();
+};
+struct ImageGpsQuestion {
+  Path path;
+  std::string source_identity;
+  static const json::Type& json();
+};
+// Some of the photos know where they were taken.
+Result<bool> detect_material_gps(Services& services, const MaterialGpsQuestion& question);
+Result<bool> detect_image_gps(Services& services, const ImageGpsQuestion& question);
+
+}  // namespace torvane::commands

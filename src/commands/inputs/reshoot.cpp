@@ -1,0 +1,50 @@
+#include "commands/inputs/reshoot.h"
+
+#include "commands/settings/graphics_cards.h"
+#include "json/record.h"
+
+namespace torvane::commands {
+namespace {
+
+Result<Uuid> source_project_id(const std::string& text) {
+  if (const auto id = Uuid::parse(text)) return *id;
+  return fail("原项目 ID 无效");
+}
+
+}  // namespace
+
+JSON_RECORD(InspectReshootSource, required("projectId", &InspectReshootSource::project_id),
+            optional("recipeVersion", &InspectReshootSource::recipe_version));
+JSON_RECORD(ProbeReshootInput, required("projectId", &ProbeReshootInput::project_id),
+            required("path", &ProbeReshootInput::path),
+            required("inputType", &ProbeReshootInput::input_type),
+            optional("recipeVersion", &ProbeReshootInput::recipe_version),
+            optional("quality", &ProbeReshootInput::quality),
+            optional("generationPolicy", &ProbeReshootInput::generation_policy));
+
+Result<pipeline::ReshootSourceInspection> inspect_reshoot_source(
+    Services& services, const InspectReshootSource& question) {
+  const Uuid id = TRY(source_project_id(question.project_id));
+  auto inspection = pipeline::inspect_reshoot_source_project(id, services.closing);
+  if (inspection || inspection.error().is_cancelled()) return inspection;
+  return pipeline::ReshootSourceInspection{
+      .project_id = id, .eligible = false, .reason = inspection.error().text()};
+}
+
+Result<pipeline::ReshootInputProbe> probe_reshoot_input(Services& services,
+                                                        const ProbeReshootInput& question) {
+  const Uuid id = TRY(source_project_id(question.project_id));
+  const auto card = TRY(training_card(services));
+  const pipeline::ReshootProbeRequest request{
+      .source_project_id = id,
+      .path = question.path,
+      .input_type = question.input_type,
+      .quality = question.quality.value_or(Quality::kBalanced),
+      .policy = question.generation_policy.value_or(presets::GenerationPolicy()),
+      .card = card};
+  TRY(presets::validate_generation_policy(request.policy));
+  process::RunContext run{.cancel = services.closing};
+  return pipeline::analyze_reshoot_materials(services.engines, request, run);
+}
+
+}  // namespace torvane::commands

@@ -1,0 +1,40 @@
+#include "commands/inputs/start.h"
+
+#include "json/record.h"
+#include "pipeline/inputs/input_paths.h"
+#include "project/app_settings.h"
+#include "tasks/generation_choices.h"
+
+namespace torvane::commands {
+
+JSON_RECORD(StartGuiInputs, required("inputs", &StartGuiInputs::inputs),
+            required("quality", &StartGuiInputs::quality),
+            optional("projectsRoot", &StartGuiInputs::projects_root),
+            optional("workspaceTaskId", &StartGuiInputs::workspace_task_id),
+            optional("sourceProjectId", &StartGuiInputs::source_project_id),
+            optional("reshootOptions", &StartGuiInputs::reshoot_options),
+            optional("gpuSelection", &StartGuiInputs::gpu_selection),
+            optional("generationPolicy", &StartGuiInputs::generation_policy));
+
+ServiceResult<TaskStartReply> start_gui_inputs(Services& services, const StartGuiInputs& request) {
+  const auto policy = request.generation_policy.value_or(presets::GenerationPolicy());
+  if (const auto valid = presets::validate_generation_policy(policy); !valid)
+    return fail("INVALID_ARGUMENT", valid.error().detail());
+  const auto settings = TRY(project::load_app_settings());
+  auto parameters = TRY(tasks::request_parameters({.inputs = request.inputs,
+                                                   .policy = policy,
+                                                   .source_project = request.source_project_id,
+                                                   .reshoot = request.reshoot_options,
+                                                   .gpu = request.gpu_selection}));
+  const tasks::TaskRecord task = TRY(services.tasks.create(
+      {.source = "gui",
+       .input_path = pipeline::primary_input_path(request.inputs),
+       .projects_root = request.projects_root.value_or(settings.projects_root),
+       .parameters = std::move(parameters),
+       .task_id = request.workspace_task_id,
+       .quality = request.quality,
+       .planner_enabled = settings.planner_enabled}));
+  return start_reply(TRY(services.tasks.start(task.task_id)));
+}
+
+}  // namespace torvane::commands

@@ -1,0 +1,56 @@
+#include "commands/inputs/start_reshoot.h"
+
+#include "commands/tasks/create_gui_task.h"
+#include "json/record.h"
+#include "pipeline/inputs/input_paths.h"
+#include "platform/files.h"
+#include "project/project_documents.h"
+#include "tasks/generation_choices.h"
+
+namespace torvane::commands {
+namespace {
+
+// Without options the new captures are trusted less than the model that is there.
+presets::GenerationPolicy policy_of(const tasks::CatalogGenerationRequest& request) {
+  presets::GenerationPolicy policy;
+  if (request.reshoot_options) policy.auto_retry_enabled = request.reshoot_options->allow_fallback;
+  return request.generation_policy.value_or(policy);
+}
+
+}  // namespace
+
+JSON_RECORD(StartReshoot, required("request", &StartReshoot::request));
+
+ServiceResult<TaskStartReply> start_gui_reshoot(Services& services, const StartReshoot& start) {
+  const tasks::CatalogGenerationRequest& request = start.request;
+  const auto source = Uuid::parse(request.source_project_id);
+  if (!source) return fail("INVALID_ARGUMENT", "原项目 ID 无效");
+  TRY(project::load_indexed_project(*source));
+  const bool images = request.input_type == ReshootInputType::kImages;
+  if (images != platform::is_folder(request.reshoot_path))
+    return fail("INVALID_INPUT", "补拍输入类型与路径不一致");
+  const auto task_id = TRY(workspace_task_id(request.workspace_task_id));
+  auto parameters =
+      TRY(tasks::request_parameters({.inputs = pipeline::single_input(request.reshoot_path),
+                                     .policy = policy_of(request),
+                                     .source_project = source,
+                                     .reshoot = request.reshoot_options,
+                                     .gpu = request.gpu_selection}));
+  const auto task =
+      TRY(services.tasks.create({.source = "gui",
+                                 .input_path = request.reshoot_path,
+                                 .projects_root = request.projects_root,
+                                 .parameters = std::move(parameters),
+                                 .task_id = task_id,
+                                 .quality = request.quality.value_or(Quality::kBalanced),
+                                 .planner_enabled = request.planner_enabled.value_or(true)}));
+  return start_reply(TRY(services.tasks.start(task.task_id)));
+}
+
+PipelineAnswer start_incremental_reshoot_pipeline(Services& services, const StartReshoot& start) {
+  const auto started = start_gui_reshoot(services, start);
+  if (!started) return std::unexpected(engines::to_safe_pipeline_error(started.error()));
+  return pipeline_result_from_task(services, started->task_id);
+}
+
+}  // namespace torvane::commands

@@ -1,0 +1,177 @@
+#include "commands/models/preview.h"
+
+#include "json/record.h"
+#include "platform/random.h"
+#include "project/project_model.h"
+#include "reconstruction/splats/deletion_bitmap.h"
+#include "reconstruction/splats/export_view.h"
+#include "reconstruction/splats/file_range.h"
+#include "reconstruction/splats/trainer_output.h"
+
+namespace torvane::commands {
+namespace {
+
+using reconstruction::GaussianEditing;
+
+void remove_staged_files(Services& services, const PreviewSession& session) {
+  for (const Path& file : session.staged) {
+    services.assets.forbid(file);
+    (void)platform::remove_file(file);
+  }
+  std::error_code ignored;  // the folder stays while somebody else has put something there
+  if (!session.staged.empty()) std::filesystem::remove(session.staged[0].parent_path(), ignored);
+}
+
+void end_preview(Services& services) {
+  std::optional<PreviewSession> session;
+  {
+    std::lock_guard lock(services.models.sessions);
+    session = std::exchange(services.models.preview, std::nullopt);
+  }
+  if (session) remove_staged_files(services, *session);
+}
+
+// Files that were staged for the page and go again, unless they become those of a session.
+class Staging {
+ public:
+  Staging(Services& services, const Path& project)
+      : services_(services), folder_(project / "work/preview") {}
+  ~Staging() {
+    if (!session.staged.empty()) remove_staged_files(services_, session);
+  }
+
+  Result<Path> stage(std::string_view ending, const std::function<Result<>(const Path&)>& make) {
+    TRY(platform::create_folders(folder_));
+    const Path file = folder_ / fmt::format("preview-{}{}", platform::random_uuid().text(), ending);
+    session.staged.push_back(file);
+    TRY(make(file));
+    services_.assets.allow(file);
+    return file;
+  }
+
+  PreviewSession session;
+
+ private:
+  Services& services_;
+  const Path folder_;
+};
+
+// What is asked for beyond the end is not there.
+constexpr uint64_t kMostAtOnce = reconstruction::ExportView::kMaximumRead;
+
+std::unexpected<Error> damaged_edits(const Error& error) {
+  return fail(fmt::format(
+      "Gaussian 编辑数据已损坏或与源文件不兼容：{}。可在预览中重置编辑状态后恢复。", error.text()));
+}
+
+}  // namespace
+
+JSON_RECORD(GaussianPreview, required("projectId", &GaussianPreview::project_id),
+            required("modelPath", &GaussianPreview::model_path),
+            nullable("assetPath", &GaussianPreview::asset_path),
+            required("format", &GaussianPreview::format),
+            required("fileSize", &GaussianPreview::file_size),
+            required("splatCount", &GaussianPreview::splat_count),
+            nullable("transform", &GaussianPreview::transform),
+            nullable("editing", &GaussianPreview::editing),
+            nullable("editMaskAssetPath", &GaussianPreview::edit_mask_asset_path),
+            nullable("readToken", &GaussianPreview::read_token),
+            nullable("referenceView", &GaussianPreview::reference_view),
+            nullable("referenceViewUnavailable", &GaussianPreview::reference_view_unavailable));
+JSON_RECORD(PreviewChunk, optional("previewToken", &PreviewChunk::preview_token),
+            optional("offset", &PreviewChunk::offset), optional("length", &PreviewChunk::length));
+
+Result<GaussianPreview> prepare_gaussian_preview(Services& services, const OneProject& request) {
+  std::lock_guard operation(services.models.operation);
+  if (services.models.running_export()) return fail("导出期间不能重新加载或切换预览项目");
+  const Uuid id = TRY(read_project_id(request.project_id));
+
+  std::lock_guard reading(services.models.model);
+  const project::PreviewModel source = TRY(project::resolve_preview_model(id));
+  const auto model = TRY(reconstruction::check_brush_output_ply(source.model));
+  TRY(reconstruction::validate_gaussian_transform(source.metadata.transform));
+  const auto editing =
+      reconstruction::validate_gaussian_editing(source.metadata.editing, model.splat_count);
+  if (!editing) return damaged_edits(editing.error());
+  std::optional<std::string> deleted;
+  if (editing->deleted_count > 0) {
+    auto bitmap = reconstruction::read_deletion_bitmap(source.folder, *editing);
+    if (!bitmap) return damaged_edits(bitmap.error());
+    deleted = *std::move(bitmap);
+  }
+
+  end_preview(services);
+  GaussianPreview preview{.project_id = id.text(),
+                          .model_path = source.model,
+                          .file_size = model.file_size,
+                          .splat_count = model.splat_count,
+                          .transform = source.metadata.transform,
+                          .editing = *editing};
+  Staging staging(services, source.folder);
+  staging.session.project_id = id;
+  if (const auto& external = source.external_source) {
+    preview.read_token = staging.session.read_token = platform::random_uuid();
+    staging.session.external_model = external->path;
+    staging.session.external_stamp = external->stamp;
+  } else {
+    preview.asset_path = TRY(staging.stage(".ply", [&](const Path& file) {
+      return platform::link_or_copy_new(source.model, file, services.closing);
+    }));
+  }
+  if (deleted) {
+    preview.edit_mask_asset_path = TRY(staging.stage(
+        ".mask.bin", [&](const Path& file) { return platform::write_new_file(file, *deleted); }));
+  }
+  const bool imported = source.metadata.imported.has_value();
+  if (auto view = reconstruction::compute_reference_view(source.folder, imported))
+    preview.reference_view = *std::move(view);
+  else
+    preview.reference_view_unavailable = view.error();
+
+  std::lock_guard lock(services.models.sessions);
+  services.models.preview = std::exchange(staging.session, {});
+  return preview;
+}
+
+Result<Bytes> read_gaussian_preview_chunk(Services& services, const PreviewChunk& chunk) {
+  if (!chunk.preview_token) return fail("Gaussian 预览读取令牌无效");
+  if (!chunk.offset) return fail("Gaussian 预览读取偏移无效");
+  PreviewSession session;
+  {
+    std::lock_guard lock(services.models.sessions);
+    const auto& preview = services.models.preview;
+    if (!preview || preview->read_token != chunk.preview_token)
+      return fail("Gaussian 预览读取会话已结束");
+    session = *preview;
+  }
+  const uint64_t length = std::min(chunk.length.value_or(kMostAtOnce), kMostAtOnce);
+  if (length == 0 || *chunk.offset >= session.external_stamp.size)
+    return fail("Gaussian 预览读取范围无效");
+  const auto status = TRY(platform::file_status(session.external_model));
+  if (!status.matches(session.external_stamp))
+    return fail("外部 Gaussian 文件在预览加载期间发生变化，请重新打开项目");
+  return Bytes{TRY(reconstruction::read_file_range(session.external_model, *chunk.offset, length))};
+}
+
+Result<> release_gaussian_preview(Services& services, const OneProject& request) {
+  std::lock_guard operation(services.models.operation);
+  return close_preview(services, TRY(read_project_id(request.project_id)));
+}
+
+Result<> close_preview(Services& services, const Uuid& project_id) {
+  OpenModels& models = services.models;
+  std::shared_ptr<ExportSession> exporting;
+  {
+    std::lock_guard lock(models.sessions);
+    if (models.edit_save && models.edit_save->project_id == project_id) models.edit_save.reset();
+    exporting = models.exporting;
+  }
+  if (exporting && exporting->project_id == project_id) {
+    const auto cancelled = models.cancel_export(exporting->kind, exporting->export_id);
+    if (!cancelled && exporting->kind == ExportKind::kModel) return cancelled;
+  }
+  if (models.shows(project_id)) end_preview(services);
+  return {};
+}
+
+}  // namespace torvane::commands

@@ -1,0 +1,49 @@
+#include "commands/settings/graphics_cards.h"
+
+#include "engines/gpu_selection.h"
+#include "json/record.h"
+#include "project/default_gpu.h"
+
+namespace torvane::commands {
+
+JSON_RECORD(GpuSettings, required("settings", &GpuSettings::settings),
+            required("inventory", &GpuSettings::inventory));
+JSON_RECORD(GetGpuSettings, required("refresh", &GetGpuSettings::refresh));
+JSON_RECORD(SetGpuSettings, required("hardware", &SetGpuSettings::hardware));
+
+Result<GpuSettings> get_gpu_settings(Services& services, const GetGpuSettings& request) {
+  auto cards =
+      TRY(engines::detect_gpu_adapters(services.engines, request.refresh, services.closing));
+  const auto reconcile = [&](project::AppSettings& saved) {
+    return project::reconcile_default_gpu(saved.hardware, cards);
+  };
+  return GpuSettings{TRY(project::update_app_settings(reconcile)).hardware, std::move(cards)};
+}
+
+Result<GpuSettings> set_gpu_settings(Services& services, const SetGpuSettings& request) {
+  project::HardwareSettings chosen = request.hardware;
+  if (!chosen.ask_on_multiple_gpus && !chosen.default_gpu)
+    return fail("A default GPU is required when multi-GPU confirmation is disabled");
+  auto cards = TRY(engines::detect_gpu_adapters(services.engines, true, services.closing));
+  if (chosen.default_gpu) {
+    const auto* card = engines::find_selected_gpu(chosen.default_gpu, cards);
+    if (!card) return fail("GPU_SELECTION_UNAVAILABLE");
+    chosen.default_gpu = engines::gpu_selection_for_device(*card);
+  }
+  const auto choose = [&](project::AppSettings& saved) {
+    saved.hardware = chosen;
+    return true;
+  };
+  return GpuSettings{TRY(project::update_app_settings(choose)).hardware, std::move(cards)};
+}
+
+Result<process::TrainerGpuDevice> training_card(const Services& services) {
+  const auto cards = TRY(engines::detect_gpu_adapters(services.engines, false, services.closing));
+  const auto settings = TRY(project::load_app_settings());
+  if (const auto* card = engines::find_selected_gpu(settings.hardware.default_gpu, cards))
+    return *card;
+  const auto best = std::ranges::find(cards.devices, true, &process::TrainerGpuDevice::recommended);
+  return best == cards.devices.end() ? cards.devices.front() : *best;
+}
+
+}  // namespace torvane::commands

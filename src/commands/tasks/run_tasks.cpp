@@ -1,0 +1,55 @@
+#include "commands/tasks/run_tasks.h"
+
+#include "json/record.h"
+#include "tasks/task_order.h"
+
+namespace torvane::commands {
+
+JSON_RECORD(TaskStartReply, required("accepted", &TaskStartReply::accepted),
+            required("task_id", &TaskStartReply::task_id),
+            nullable("run_id", &TaskStartReply::run_id),
+            required("status", &TaskStartReply::status),
+            required("revision", &TaskStartReply::revision));
+JSON_RECORD(StartGuiTask, required("taskId", &StartGuiTask::task_id),
+            optional("retryFailedRunId", &StartGuiTask::retry_failed_run_id),
+            optional("gpuSelection", &StartGuiTask::gpu_selection));
+JSON_RECORD(ResumeGuiTask, required("projectId", &ResumeGuiTask::project_id),
+            optional("expectedRunId", &ResumeGuiTask::expected_run_id),
+            optional("gpuSelection", &ResumeGuiTask::gpu_selection));
+JSON_RECORD(CancelSharedTask, required("taskId", &CancelSharedTask::task_id),
+            required("runId", &CancelSharedTask::run_id));
+
+TaskStartReply start_reply(const tasks::LaunchOutcome& launched) {
+  return {.accepted = launched.started,
+          .task_id = launched.task_id,
+          .run_id = launched.run_id,
+          .status = launched.status,
+          .revision = launched.revision};
+}
+
+ServiceResult<TaskStartReply> start_gui_task(Services& services, const StartGuiTask& request) {
+  if (request.gpu_selection)
+    TRY(services.tasks.select_gpu(request.task_id, *request.gpu_selection));
+  if (const auto& failed = request.retry_failed_run_id)
+    return start_reply(TRY(services.tasks.continue_run(request.task_id, *failed)));
+  return start_reply(TRY(services.tasks.start(request.task_id)));
+}
+
+ServiceResult<TaskStartReply> resume_gui_task(Services& services, const ResumeGuiTask& request) {
+  const auto tasks = TRY(services.tasks.list());
+  const auto* task = tasks::first_task_of_project(tasks, request.project_id);
+  if (task && request.expected_run_id && task->run_id != request.expected_run_id)
+    return fail("STALE_RUN_ID", "The task execution has changed");
+  if (request.gpu_selection) {
+    if (!task) return fail("TASK_NOT_FOUND", "Task does not exist");
+    TRY(services.tasks.select_gpu(task->task_id, *request.gpu_selection));
+  }
+  return start_reply(TRY(services.tasks.resume_project(request.project_id)));
+}
+
+ServiceResult<tasks::TaskRecord> cancel_shared_task(Services& services,
+                                                    const CancelSharedTask& request) {
+  return services.tasks.cancel(request.task_id, request.run_id);
+}
+
+}  // namespace torvane::commands

@@ -1,0 +1,23 @@
+// What a new model is to be made of, and how, by whoever asks for it: the console, the window's
+// pages or an agent.
+#pragma once
+
+#include "pipeline/inputs/generation_inputs.h"
+#include "pipeline/state/reshoot_recipe.h"
+#include "presets/generation_policy.h"
+#include "process/hardware.h"
+
+namespace torvane::tasks {
+
+struct GenerationChoices {
+  pipeline::GenerationInputs inputs;
+  presets::GenerationPolicy policy;
+  std::optional<Uuid> source_project;               // of the finished project that is added to
+  std::optional<pipeline::ReshootOptions> reshoot;  // and how
+  std::optional<process::GpuSelection> gpu;
+};
+
+// As a task keeps them: the parameters of its request.
+Result<json::Value> request_parameters(const GenerationChoices& choices);
+
+}  // namespace torvane::tasks
