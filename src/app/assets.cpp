@@ -49,4 +49,12 @@ std::optional<Asset> load_web_asset(const std::string& name) {
   return Asset{std::shared_ptr<GBytes>(data, g_bytes_unref), content_type(name)};
 }
 
+std::optional<std::string> web_asset_text(const std::string& name) {
+  const auto asset = load_web_asset(name);
+  if (!asset) return std::nullopt;
+  gsize size = 0;
+  const auto* bytes = static_cast<const char*>(g_bytes_get_data(asset->data.get(), &size));
+  return std::string(bytes, size);
+}
+
 }  // namespace torvane::app

@@ -16,5 +16,6 @@ struct Asset {
 
 // "index.html", "assets/index-B3nf.js"; nothing where there is no such file.
 std::optional<Asset> load_web_asset(const std::string& name);
+std::optional<std::string> web_asset_text(const std::string& name);
 
 }  // namespace torvane::app

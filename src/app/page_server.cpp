@@ -8,6 +8,8 @@
 #include "app/main_loop.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "base/url.h"
+#include "platform/files.h"
 
 namespace torvane::app {
 namespace {
@@ -18,6 +20,7 @@ using Request = std::shared_ptr<WebKitURISchemeRequest>;
 
 constexpr std::string_view kOrigin = "torvane://app";
 constexpr std::string_view kCommands = "/command/";
+constexpr std::string_view kUserFiles = "/staged";  // an absolute path follows
 
 constexpr const char* kPolicy =
     "default-src 'self'; script-src 'self' 'wasm-unsafe-eval'; img-src 'self' blob: data:; "
@@ -36,10 +39,9 @@ struct Reply {
   const char* policy = kPolicy;
 };
 
-void finish(const Request& request, const Reply& reply, GBytes* body) {
-  GInputStream* stream = g_memory_input_stream_new_from_bytes(body);
-  WebKitURISchemeResponse* response =
-      webkit_uri_scheme_response_new(stream, static_cast<gint64>(g_bytes_get_size(body)));
+// The stream goes to the page piece by piece.
+void finish(const Request& request, const Reply& reply, GInputStream* stream, gint64 size) {
+  WebKitURISchemeResponse* response = webkit_uri_scheme_response_new(stream, size);
   webkit_uri_scheme_response_set_status(response, reply.status, nullptr);
   SoupMessageHeaders* headers = soup_message_headers_new(SOUP_MESSAGE_HEADERS_RESPONSE);
   soup_message_headers_append(headers, "Content-Type", reply.content_type.c_str());
@@ -52,6 +54,11 @@ void finish(const Request& request, const Reply& reply, GBytes* body) {
   g_object_unref(stream);
 }
 
+void finish(const Request& request, const Reply& reply, GBytes* body) {
+  GInputStream* stream = g_memory_input_stream_new_from_bytes(body);
+  finish(request, reply, stream, static_cast<gint64>(g_bytes_get_size(body)));
+}
+
 void finish(const Request& request, const Reply& reply, std::string text) {
   auto* kept = new std::string(std::move(text));
   GBytes* body = g_bytes_new_with_free_func(
@@ -59,6 +66,22 @@ void finish(const Request& request, const Reply& reply, std::string text) {
       kept);
   finish(request, reply, body);
   g_bytes_unref(body);
+}
+
+void serve_user_file(const Request& request, const std::string& encoded,
+                     const commands::Services& services) {
+  const auto path = percent_decoded(encoded);
+  if (path && services.assets.allows(*path)) {
+    GFile* file = g_file_new_for_path(path->c_str());
+    GFileInputStream* stream = g_file_read(file, nullptr, nullptr);
+    g_object_unref(file);
+    const auto status = platform::file_status(*path);
+    if (stream && status)
+      return finish(request, {.content_type = "application/octet-stream"}, G_INPUT_STREAM(stream),
+                    static_cast<gint64>(status->size));
+    if (stream) g_object_unref(stream);
+  }
+  finish(request, {.status = 404, .content_type = "text/plain"}, "");
 }
 
 void serve_file(const Request& request, const std::string& path) {
@@ -133,6 +156,8 @@ void answer(WebKitURISchemeRequest* asked, gpointer given) {
   const std::string_view method = webkit_uri_scheme_request_get_http_method(asked);
   if (!is_own_page(webkit_uri_scheme_request_get_uri(asked)))
     return finish(request, {.status = 404, .content_type = "text/plain"}, "");
+  if (path.starts_with(kUserFiles))
+    return serve_user_file(request, path.substr(kUserFiles.size()), *services);
   if (!path.starts_with(kCommands)) return serve_file(request, path);
   if (method != "POST" || !comes_from_own_page(request))
     return finish(request, {.status = 403, .content_type = "application/json"},

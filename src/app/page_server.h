@@ -1,4 +1,5 @@
-// Everything that a page asks for: its own files and the program's commands. Pages live at
+// Everything that a page asks for: its own files, the program's commands, and files of the user's
+// that a command has made ready (/staged/ and the path). Pages live at
 // torvane://app/, a scheme that only this window knows.
 #pragma once
 

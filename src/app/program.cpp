@@ -5,6 +5,7 @@
 #include <csignal>
 #include <thread>
 
+#include "app/assets.h"
 #include "app/damaged_documents.h"
 #include "app/desktop.h"
 #include "app/main_loop.h"
@@ -25,7 +26,7 @@ constexpr std::string_view kNoDisplay =
     "没有可用的显示器，无法打开窗口。请使用控制台程序：merivon --help";
 
 struct Program {
-  Program(tasks::TaskServiceSetup setup, const Path& folder);
+  Program(tasks::TaskServiceSetup setup, const engines::EnginePaths& engines, const Path& folder);
 
   void set_up(const Path& folder);
   void stop_generation();
@@ -36,7 +37,8 @@ struct Program {
   const tasks::TaskNews::Following following;
 };
 
-Program::Program(tasks::TaskServiceSetup setup, const Path& folder)
+Program::Program(tasks::TaskServiceSetup setup, const engines::EnginePaths& engines,
+                 const Path& folder)
     : tasks(std::move(setup)),
       services(new commands::Services{
           .tasks = tasks,
@@ -45,7 +47,9 @@ Program::Program(tasks::TaskServiceSetup setup, const Path& folder)
               window.send(event, payload);
             });
           }),
-          .desktop = gtk_desktop([this] { return window.widget(); })}),
+          .desktop = gtk_desktop([this] { return window.widget(); }),
+          .engines = engines,
+          .web_asset = [](const std::string& name) { return web_asset_text(name); }}),
       window({.services = services,
               .data_folder = folder,
               .is_working = [this] { return tasks.is_running(); },
@@ -83,10 +87,11 @@ Result<> run() {
   const auto first = TRY(platform::FirstInstance::become(folder));
   if (!first) return {};
 
-  auto setup = TRY(tasks::generation_setup(folder, engines::resolve_engine_dir()));
+  const engines::EnginePaths engines = engines::resolve_engine_dir();
+  auto setup = TRY(tasks::generation_setup(folder, engines));
   setup.shows_other_programs = true;
   // Never destroyed: a command that hangs on an engine still uses it.
-  auto& program = *new Program(std::move(setup), folder);
+  auto& program = *new Program(std::move(setup), engines, folder);
   program.set_up(folder);
   const std::function<void()> show = [&] {
     if (first->take_requests()) program.window.raise();

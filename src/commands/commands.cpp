@@ -18,6 +18,7 @@
 #include "commands/inputs/start_reshoot.h"
 #include "commands/models/edits.h"
 #include "commands/models/preview.h"
+#include "commands/projects/delete_project.h"
 #include "commands/projects/detail.h"
 #include "commands/projects/open_location.h"
 #include "commands/projects/overview.h"
@@ -96,6 +97,7 @@ const Command kCommands[] = {
     COMMAND(reset_gaussian_edits),
     COMMAND(save_gaussian_transform),
     // projects/
+    COMMAND(delete_project),
     COMMAND(get_app_runtime_status),
     COMMAND(get_project_overview),
     COMMAND(get_project_task_detail),

@@ -192,6 +192,7 @@ ServiceResult<LaunchOutcome> TaskService::launch(const Uuid& task_id,
                 "Only failed, cancelled, or interrupted tasks may be continued");
   const auto works = [](const TaskRecord& task) { return is_active(task.status); };
   if (const auto other = store_.find_if(works)) return std::unexpected(busy(*other));
+  if (const auto hold = hold_.lock()) return fail("TASK_BUSY", hold->refusal);
   TRY(let_last_run_leave(caller.cancel));
   platform::FileLock lock = TRY(take_generation_lock(setup_.generation_lock));
 
@@ -219,6 +220,18 @@ ServiceResult<LaunchOutcome> TaskService::launch(const Uuid& task_id,
     return std::unexpected(begun.error());
   }
   return LaunchOutcome{task_id, task.revision, task.status, run_id, true};
+}
+
+ServiceResult<std::shared_ptr<const void>> TaskService::hold_generations(std::string refusal) {
+  TRY(recover_first());
+  const std::lock_guard launching(launches_);
+  const auto works = [](const TaskRecord& task) { return is_active(task.status); };
+  if (const auto other = store_.find_if(works)) return std::unexpected(busy(*other));
+  TRY(let_last_run_leave({}));
+  auto lock = TRY(take_generation_lock(setup_.generation_lock));
+  const auto hold = std::make_shared<const Hold>(Hold{std::move(lock), std::move(refusal)});
+  hold_ = hold;
+  return hold;
 }
 
 // The task of the latest run has ended, but its thread may still be busy with that.

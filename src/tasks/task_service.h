@@ -111,6 +111,10 @@ class TaskService {
   ServiceResult<> delete_project(const Uuid& project_id,
                                  const std::function<ServiceResult<>()>& release = {});
 
+  // No generation begins until the handle is gone, whichever program asks; who asks this service is
+  // refused with these words. Fails while one runs.
+  ServiceResult<std::shared_ptr<const void>> hold_generations(std::string refusal);
+
   // A run may still be leaving when its task has ended.
   bool is_running() const;
   void wait_until_idle() const;
@@ -161,8 +165,13 @@ class TaskService {
   std::vector<Uuid> doubtful_;               // tasks that may not say what has become of them
   std::atomic<bool> loaded_ = false, repaired_ = false;
 
-  std::mutex creations_;       // held while a request is compared with those before it
-  std::timed_mutex launches_;  // held by whoever begins a run or changes what one begins with
+  std::mutex creations_;  // held while a request is compared with those before it
+  struct Hold {
+    platform::FileLock generation;
+    std::string refusal;
+  };
+  std::timed_mutex launches_;       // held by whoever begins a run or changes what one begins with
+  std::weak_ptr<const Hold> hold_;  // guarded by it
 
   mutable std::mutex mutex_;  // over the next two members
   mutable std::condition_variable idle_;

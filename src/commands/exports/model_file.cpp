@@ -1,7 +1,7 @@
 #include "commands/exports/model_file.h"
 
 #include "commands/exports/destination.h"
-#include "commands/projects/arguments.h"
+#include "commands/one_project.h"
 #include "json/record.h"
 #include "project/project_model.h"
 #include "reconstruction/splats/file_range.h"

@@ -1,7 +1,7 @@
 // The model as a PLY file, without the page's help.
 #pragma once
 
-#include "commands/projects/arguments.h"
+#include "commands/one_project.h"
 #include "commands/services.h"
 #include "reconstruction/splats/export_progress.h"
 #include "reconstruction/splats/transform.h"

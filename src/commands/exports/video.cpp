@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "commands/exports/destination.h"
-#include "commands/projects/arguments.h"
+#include "commands/one_project.h"
 #include "engines/ffprobe.h"
 #include "json/record.h"
 #include "project/project_model.h"

@@ -1,7 +1,7 @@
 #include "commands/exports/web_page.h"
 
 #include "commands/exports/destination.h"
-#include "commands/projects/arguments.h"
+#include "commands/one_project.h"
 #include "project/project_model.h"
 #include "reconstruction/splats/html_export.h"
 

@@ -2,7 +2,7 @@
 // its own; one that was made on an older revision is refused.
 #pragma once
 
-#include "commands/projects/arguments.h"
+#include "commands/one_project.h"
 #include "commands/services.h"
 #include "reconstruction/splats/editing.h"
 #include "reconstruction/splats/transform.h"

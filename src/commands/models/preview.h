@@ -2,7 +2,7 @@
 #pragma once
 
 #include "commands/bytes.h"
-#include "commands/projects/arguments.h"
+#include "commands/one_project.h"
 #include "commands/services.h"
 #include "reconstruction/colmap/reference_view.h"
 #include "reconstruction/splats/transform.h"

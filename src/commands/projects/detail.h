@@ -2,7 +2,7 @@
 #pragma once
 
 #include "activity/event.h"
-#include "commands/projects/arguments.h"
+#include "commands/one_project.h"
 #include "commands/projects/log_tail.h"
 #include "commands/services.h"
 #include "pipeline/state/project_summary.h"

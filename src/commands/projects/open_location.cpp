@@ -1,6 +1,6 @@
 #include "commands/projects/open_location.h"
 
-#include "commands/projects/arguments.h"
+#include "commands/one_project.h"
 #include "json/record.h"
 #include "platform/files.h"
 #include "project/project_documents.h"

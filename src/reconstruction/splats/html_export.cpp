@@ -3,7 +3,8 @@
 namespace torvane::reconstruction {
 
 Result<ModelFile> write_html_viewer_export(const HtmlExport& request, const RenderPage& render,
-                                           const CancelToken& cancel, const HtmlExportProgress::Send& send) {
+                                           const CancelToken& cancel,
+                                           const HtmlExportProgress::Send& send) {
   HtmlExportProgress progress(send, request.export_id);
   const ModelEdits edits =
       TRY(read_model_edits(request.project, request.transform, request.editing, request.model));

@@ -22,6 +22,7 @@ using RenderPage = std::function<Result<>(const Path& page, const ExportView& mo
 
 // The page appears under its name when it is complete. The file size is the page's.
 Result<ModelFile> write_html_viewer_export(const HtmlExport& request, const RenderPage& render,
-                                           const CancelToken& cancel, const HtmlExportProgress::Send& send);
+                                           const CancelToken& cancel,
+                                           const HtmlExportProgress::Send& send);
 
 }  // namespace torvane::reconstruction

@@ -1,4 +1,4 @@
-#include "commands/projects/arguments.h"
+#include "commands/one_project.h"
 
 #include "json/record.h"
 

@@ -1,0 +1,20 @@
+#include "commands/projects/delete_project.h"
+
+#include "commands/models/preview.h"
+
+namespace torvane::commands {
+
+Result<> delete_project(Services& services, const OneProject& request) {
+  const Uuid id = TRY(read_project_id(request.project_id));
+  std::lock_guard operation(services.models.operation);
+  const auto release = [&]() -> ServiceResult<> {
+    if (services.models.exports(id)) return fail("TASK_BUSY", "请先完成或取消导出再删除项目");
+    TRY(close_preview(services, id));
+    return {};
+  };
+  const auto deleted = services.tasks.delete_project(id, release);
+  if (!deleted) return fail(deleted.error().message);
+  return {};
+}
+
+}  // namespace torvane::commands
