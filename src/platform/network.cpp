@@ -2,8 +2,11 @@
 
 #include <arpa/inet.h>
 #include <fcntl.h>
+#include <ifaddrs.h>
 #include <sys/socket.h>
 #include <unistd.h>
+
+#include <cstring>
 
 namespace torvane::platform {
 
@@ -17,6 +20,19 @@ bool is_network_address(std::string_view text) {
 std::string host_name() {
   char name[256] = {};
   return ::gethostname(name, sizeof name - 1) == 0 ? name : "";
+}
+
+std::vector<Ipv4Address> ipv4_addresses() {
+  ifaddrs* first = nullptr;
+  if (::getifaddrs(&first) != 0) return {};
+  std::vector<Ipv4Address> addresses;
+  for (const ifaddrs* entry = first; entry; entry = entry->ifa_next) {
+    if (!entry->ifa_addr || entry->ifa_addr->sa_family != AF_INET) continue;
+    const auto* address = reinterpret_cast<const sockaddr_in*>(entry->ifa_addr);
+    std::memcpy(addresses.emplace_back().data(), &address->sin_addr, sizeof(Ipv4Address));
+  }
+  ::freeifaddrs(first);
+  return addresses;
 }
 
 void end_connection(int socket) { ::shutdown(socket, SHUT_RDWR); }

@@ -1,7 +1,10 @@
 #pragma once
 
+#include <array>
+#include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace torvane::platform {
 
@@ -10,6 +13,10 @@ bool is_network_address(std::string_view text);
 
 // The name that this machine has given itself; empty when it has none.
 std::string host_name();
+
+using Ipv4Address = std::array<uint8_t, 4>;
+// Of all this machine's interfaces; empty when the system doesn't tell.
+std::vector<Ipv4Address> ipv4_addresses();
 
 // Whoever waits for the socket, on any thread, goes on at once. It stays open.
 void end_connection(int socket);

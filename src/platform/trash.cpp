@@ -15,13 +15,6 @@ struct Trash {
   Path disk;  // what the paths that it remembers begin with; empty: they are absolute
 };
 
-// Nobody else sees what the user has thrown away.
-Result<> create_private_folder(const Path& path) {
-  if (::mkdir(path.c_str(), 0700) != 0 && errno != EEXIST) return fail(Error::io(errno));
-  if (!TRY(link_status(path)).is_folder()) return fail(Error::io(ENOTDIR));
-  return {};
-}
-
 std::string escaped(std::string_view path) {
   std::string text;
   for (const unsigned char c : path) {
@@ -74,6 +67,7 @@ std::string description(const Path& path, const Trash& trash) {
 Result<> move_to_trash(const Path& path) {
   const Path place = TRY(real_path(path.parent_path())) / path.filename();
   const Trash trash = TRY(find_trash(place, TRY(link_status(place)).device));
+  // Nobody else sees what the user has thrown away.
   TRY(create_private_folder(trash.folder / "info"));
   TRY(create_private_folder(trash.folder / "files"));
   // The description reserves the name.

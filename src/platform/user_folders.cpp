@@ -1,6 +1,7 @@
 #include "platform/user_folders.h"
 
 #include <pwd.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -57,10 +58,12 @@ Result<Path> home_folder() {
   return fail(Error::io(IoKind::kNotFound, "home folder is unknown"));
 }
 
-Result<Path> application_data_folder() {
-  if (auto folder = absolute_variable("XDG_DATA_HOME")) return *folder / "Merivon";
-  return TRY(home_folder()) / ".local/share/Merivon";
+Result<Path> local_data_folder() {
+  if (auto folder = absolute_variable("XDG_DATA_HOME")) return *folder;
+  return TRY(home_folder()) / ".local/share";
 }
+
+Result<Path> application_data_folder() { return TRY(local_data_folder()) / "Merivon"; }
 
 Result<Path> documents_folder() {
   const Path home = tidy(TRY(home_folder()));
@@ -72,6 +75,12 @@ Result<Path> documents_folder() {
   }
   // The home folder itself is the desktop's way to say that there is none.
   return folder && *folder != home ? *folder : home / "Documents";
+}
+
+Result<> create_private_folder(const Path& folder) {
+  if (::mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST) return fail(Error::io(errno));
+  if (!TRY(link_status(folder)).is_folder()) return fail(Error::io(ENOTDIR));
+  return {};
 }
 
 Result<Path> program_path() { return real_path("/proc/self/exe"); }

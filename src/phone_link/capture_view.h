@@ -1,0 +1,13 @@
+#pragma once
+
+#include "phone_link/records.h"
+
+namespace torvane::phone_link {
+
+// Of a capture that is complete: what the pages show, and what a model is made from.
+CaptureView build_capture_view(const CaptureSession& session);
+
+// Where the photos without their background are, one PNG for each.
+Path cutout_folder(const CaptureSession& session);
+
+}  // namespace torvane::phone_link
