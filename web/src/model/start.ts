@@ -15,10 +15,18 @@ export interface PhotoView {
   fov: number;
 }
 
+// What is upright for the eye: as the capture stood, until the user has turned the model.
+export function find_vertical(stage: Stage, kept: Bits, photo: PhotoView | null): Vec3 {
+  const { placement, centres } = stage;
+  if (!photo || placement.rotation.some((angle) => angle !== 0)) return Vec3.UP.clone();
+  const world = placing(placement);
+  return find_up(centres, kept, world, world.transformVector(new Vec3(photo.up)));
+}
+
 export async function start_view(stage: Stage, kept: Bits, photo: PhotoView | null, last: View | null = null) {
   const { camera, centres } = stage;
   const world = placing(stage.placement);
-  if (photo) camera.stand(find_up(centres, kept, world, world.transformVector(new Vec3(photo.up))));
+  camera.stand(find_vertical(stage, kept, photo));
   if (last) return camera.show(last);
   if (!photo) return show_all(stage, kept, false);
 

@@ -9,12 +9,12 @@ import { Edits, type EditState } from '../model/edits';
 import { pieces_of } from '../model/read';
 import { inverted } from '../model/select';
 import { Stage } from '../model/stage';
-import { show_all, start_view } from '../model/start';
+import { find_vertical, show_all, start_view, type PhotoView } from '../model/start';
 import { steer } from '../model/steer';
 import { SavedEdits } from './edits.svelte';
 import { exports } from './exports.svelte';
 import { Memory } from './memory';
-import { keep_picture } from './pictures.svelte';
+import { keep_picture, picture_of } from './pictures.svelte';
 
 export type Tool = 'look' | 'tidy' | 'select' | 'crop' | 'place';
 
@@ -46,6 +46,8 @@ export class OpenModel {
   saved = $state.raw<SavedEdits | null>(null);
 
   private closed = false;
+  private photo: PhotoView | null = null;
+  private readonly picture = Object.assign(document.createElement('canvas'), picture_size);
   private stop_steering = () => {};
 
   constructor(readonly project: string) {}
@@ -97,9 +99,11 @@ export class OpenModel {
     this.edits.on_change = (before) => this.show_edits(before);
     this.saved = new SavedEdits(project, this.edits, preview);
     this.show_edits(null);
-    await start_view(stage, this.edits.kept, preview.referenceView, (await last_views.get(project)) ?? null);
+    this.photo = preview.referenceView;
+    await start_view(stage, this.edits.kept, this.photo, (await last_views.get(project)) ?? null);
     if (this.closed) return;
     this.is_open = true;
+    stage.on_rest = () => this.take_picture();
     if (mine) this.edits.offer(mine);
     else await this.saved.recover();
     this.show_edits(null);
@@ -124,6 +128,13 @@ export class OpenModel {
   }
   private shown_kept: Bits | null = null;
 
+  // While a model is placed the world is upright, and otherwise what was upright in the capture.
+  stand(in_world: boolean) {
+    if (!this.is_open || this.closed) return;
+    const { stage, edits, photo } = this;
+    stage.camera.stand(in_world ? Vec3.UP : find_vertical(stage, edits.kept, photo));
+    stage.draw();
+  }
   show_all() {
     show_all(this.stage, this.edits.kept);
   }
@@ -142,12 +153,20 @@ export class OpenModel {
     edits.change({ selected: inverted(edits.now.selected, edits.kept) });
   }
 
+  // As much of the canvas as fits into the list's shape.
+  private take_picture() {
+    const { canvas } = this.stage;
+    const { width, height } = this.picture;
+    const scale = Math.max(width / canvas.width, height / canvas.height);
+    const [wide, high] = [canvas.width * scale, canvas.height * scale];
+    this.picture.getContext('2d')!.drawImage(canvas, (width - wide) / 2, (height - high) / 2, wide, high);
+    if (!picture_of(this.project)) void this.keep_view();
+  }
+
   // The picture for the list, and the view for the next time.
-  async keep_view() {
-    if (!this.is_open) return;
+  private async keep_view() {
     await last_views.put(this.project, this.stage.camera.view());
-    const canvas = await this.stage.capture(picture_size.width, picture_size.height);
-    const picture = await new Promise<Blob | null>((made) => canvas.toBlob(made, 'image/jpeg', 0.85));
+    const picture = await new Promise<Blob | null>((made) => this.picture.toBlob(made, 'image/jpeg', 0.85));
     if (picture) await keep_picture(this.project, picture);
   }
 
