@@ -37,7 +37,7 @@ std::vector<std::string> set_aside_damaged_documents(const Path& folder,
         "设置无法读取，已恢复默认设置。原文件保留为：");
   check(project::load_project_index(), "project-index.json",
         "模型目录无法读取，已重新查找模型文件夹。原文件保留为：");
-  check(tasks.list(), "tasks.json", "生成记录无法读取，已有模型不受影响。原文件保留为：");
+  check(tasks.find_active(), "tasks.json", "生成记录无法读取，已有模型不受影响。原文件保留为：");
   return told;
 }
 

@@ -58,11 +58,15 @@ Program::Program(tasks::TaskServiceSetup setup, const engines::EnginePaths& engi
         services->events.send(commands::kTaskUpdate, commands::task_events_page(update));
       })) {}
 
-// While the page is being loaded; what it asks for is answered afterwards.
+// The page is loaded meanwhile, and what it asks for waits where it must.
 void Program::set_up(const Path& folder) {
-  for (const std::string& sentence : set_aside_damaged_documents(folder, tasks))
-    window.tell(sentence);
-  std::thread([this] {
+  std::thread([this, folder] {
+    const auto told = set_aside_damaged_documents(folder, tasks);
+    if (!told.empty())
+      on_main_loop([this, told] {
+        for (const std::string& sentence : told) window.tell(sentence);
+        window.load_page();  // it may have been refused already
+      });
     if (const auto adopted = tasks.adopt_projects(); !adopted)
       log::warning("torvane_lib", "Some legacy projects could not be imported code={}",
                    adopted.error().code);

@@ -118,8 +118,10 @@ void Window::create_page() {
     setup_.services->events.send(commands::kFilesDropped, {std::move(paths)});
   });
   gtk_box_pack_end(content_, GTK_WIDGET(page_), TRUE, TRUE, 0);
-  webkit_web_view_load_uri(page_, kStartPage);
+  load_page();
 }
+
+void Window::load_page() { webkit_web_view_load_uri(page_, kStartPage); }
 
 void Window::raise() {
   gtk_window_deiconify(window_);

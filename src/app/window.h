@@ -22,6 +22,7 @@ class Window {
   Window& operator=(const Window&) = delete;
 
   void raise();
+  void load_page();
   // An event for the page; the payload is JSON. Lost while no page is loaded.
   void send(const std::string& event, const std::string& payload);
   // A sentence above the page, until the user closes it.

@@ -33,12 +33,17 @@ TaskNews::Following TaskService::follow(TaskListener listener) {
   return news_.follow(std::move(listener));
 }
 
+// Until it is one of ours.
+std::optional<TaskRecord> TaskService::other_programs_task() const {
+  if (!setup_.shows_other_programs) return std::nullopt;
+  auto other = running_task_.read();
+  return other && !store_.find(other->task_id) ? std::move(other) : std::nullopt;
+}
+
 ServiceResult<std::vector<TaskRecord>> TaskService::list() {
   TRY(recover());
   std::vector<TaskRecord> tasks = store_.all();
-  if (setup_.shows_other_programs)
-    if (auto other = running_task_.read(); other && !store_.find(other->task_id))
-      tasks.push_back(*std::move(other));
+  if (auto other = other_programs_task()) tasks.push_back(*std::move(other));
   sort_tasks_newest_first(tasks);
   return tasks;
 }
@@ -51,9 +56,26 @@ ServiceResult<TaskRecord> TaskService::find(const Uuid& task_id) {
 }
 
 ServiceResult<std::optional<TaskRecord>> TaskService::find_active() {
-  for (TaskRecord& task : TRY(list()))
-    if (is_active(task.status)) return std::move(task);
-  return std::nullopt;
+  TRY(recover());
+  if (auto other = other_programs_task(); other && is_active(other->status)) return other;
+  return store_.find_if([](const TaskRecord& task) { return is_active(task.status); });
+}
+
+ServiceResult<std::map<Uuid, TaskStatus>> TaskService::project_tasks() {
+  TRY(recover());
+  using Newest = std::pair<std::pair<Time, Uuid>, TaskStatus>;
+  std::map<Uuid, Newest> newest;
+  const auto look = [&](const TaskRecord& task) {
+    if (!task.project_id) return;
+    const Newest found = {{task.created_at, task.task_id}, task.status};
+    const auto [known, is_new] = newest.try_emplace(*task.project_id, found);
+    if (!is_new && known->second.first < found.first) known->second = found;
+  };
+  store_.for_each(look);
+  if (const auto other = other_programs_task()) look(*other);
+  std::map<Uuid, TaskStatus> statuses;
+  for (const auto& [project, task] : newest) statuses.emplace(project, task.second);
+  return statuses;
 }
 
 // The run is told before anything is saved: neither a large file nor a full disk keeps it going.

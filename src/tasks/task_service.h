@@ -85,6 +85,9 @@ class TaskService {
   ServiceResult<std::vector<TaskRecord>> list();  // newest first
   ServiceResult<TaskRecord> find(const Uuid& task_id);
   ServiceResult<std::optional<TaskRecord>> find_active();
+  // Of each project's newest task. Quicker than the list, which copies all that the tasks have
+  // told.
+  ServiceResult<std::map<Uuid, TaskStatus>> project_tasks();
 
   // A new task, or the one that the same request has made before.
   ServiceResult<TaskRecord> create(const TaskRequest& request, const Caller& caller = {});
@@ -121,6 +124,8 @@ class TaskService {
 
  private:
   struct Run;
+
+  std::optional<TaskRecord> other_programs_task() const;
 
   // Reads tasks.json once, and brings it up to date as soon as no other program generates. The
   // second one also waits where another thread is doing that.

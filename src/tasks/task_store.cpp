@@ -133,6 +133,11 @@ std::optional<TaskRecord> TaskStore::find_if(const Test& fits) const {
   return std::nullopt;
 }
 
+void TaskStore::for_each(const std::function<void(const TaskRecord&)>& look) const {
+  std::lock_guard lock(mutex_);
+  for (const auto& [id, entry] : tasks_) look(entry.record);
+}
+
 std::vector<Uuid> TaskStore::ids_if(const Test& fits) const {
   std::lock_guard lock(mutex_);
   std::vector<Uuid> ids;

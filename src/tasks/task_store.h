@@ -32,6 +32,7 @@ class TaskStore {
   // The first one that fits.
   using Test = std::function<bool(const TaskRecord&)>;
   std::optional<TaskRecord> find_if(const Test& fits) const;
+  void for_each(const std::function<void(const TaskRecord&)>& look) const;  // without a copy
   // Of all that fit.
   std::vector<Uuid> ids_if(const Test& fits) const;
 

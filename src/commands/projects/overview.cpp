@@ -3,6 +3,7 @@
 #include "tasks/task_order.h"
 
 namespace torvane::commands {
+
 Result<pipeline::ProjectOverview> get_project_overview(Services& services) {
   auto overview = TRY(pipeline::build_project_overview());
   for (const pipeline::ProjectSummary& project : overview.projects) {
@@ -11,11 +12,11 @@ Result<pipeline::ProjectOverview> get_project_overview(Services& services) {
         services.tasks.report_lost_model(project.id, project.failure_message.value_or(""));
     if (!reported) return fail(reported.error().text());
   }
-  const auto tasks = services.tasks.list();
+  const auto tasks = services.tasks.project_tasks();
   if (!tasks) return fail(tasks.error().text());
   for (pipeline::ProjectSummary& project : overview.projects) {
-    if (const auto* task = tasks::first_task_of_project(*tasks, project.id)) {
-      project.status = tasks::project_status(task->status);
+    if (const auto task = tasks->find(project.id); task != tasks->end()) {
+      project.status = tasks::project_status(task->second);
     } else if (project.status == ProjectSummaryStatus::kRunning) {
       project.status = ProjectSummaryStatus::kInterrupted;  // nobody works on it any more
     }
