@@ -55,6 +55,7 @@ export const model_answers = {
       referenceViewUnavailable: null,
     };
   },
+  release_gaussian_preview: () => null,
   read_gaussian_preview_chunk(_: unknown, headers: Headers) {
     refuse('read_gaussian_preview_chunk');
     const offset = Number(headers.get('x-kestrano-offset'));

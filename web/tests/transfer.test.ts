@@ -1,0 +1,77 @@
+// Models on their way out of the program and into it. Encoders and decoders are the real ones.
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { sent, take_picture, use_browser, with_window } from './window';
+
+use_browser();
+
+const tools = (page: Page) => page.getByRole('toolbar', { name: 'Tools' });
+
+const sharing = (use: (page: Page) => Promise<void>) =>
+  with_window({}, async (page) => {
+    await page.getByRole('option', { name: 'Garden pavilion' }).click();
+    await tools(page).waitFor();
+    await page.keyboard.press('Control+e');
+    await use(page);
+  });
+
+test('a model becomes a file, which is shown in its folder', () =>
+  sharing(async (page) => {
+    await take_picture(page, 'share');
+    await page.getByRole('button', { name: 'SPZ' }).click();
+    await page.getByRole('button', { name: 'Show in folder' }).click();
+    const complete = await sent(page, 'complete_gaussian_model_export');
+    expect(complete.validation).toEqual({ splatCount: 30_000, shBands: 1 });
+    expect((await sent(page, 'reveal_file')).path).toMatch(/edit\.spz$/);
+  }));
+
+test('a web page begins with what is on the screen, in the user’s language', () =>
+  sharing(async (page) => {
+    await page.getByRole('button', { name: 'Web page' }).click();
+    await page.getByText('preview.html').waitFor();
+    const { view, locale } = await sent(page, 'begin_gaussian_html_export');
+    expect(locale).toBe('en');
+    expect(view.distance).toBeGreaterThan(0);
+  }));
+
+test('a cancelled export ends in the program too, and the next one begins', () =>
+  sharing(async (page) => {
+    await page.getByRole('button', { name: 'SOG' }).click();
+    await page.getByRole('button', { name: 'Cancel' }).click();
+    await page.getByRole('button', { name: 'Compressed PLY' }).click();
+    await page.getByText('edit.compressed.ply').waitFor();
+    expect(await sent(page, 'cancel_gaussian_model_export')).toBeTruthy();
+  }));
+
+test('another model opens when the export has ended', () =>
+  sharing(async (page) => {
+    await page.getByRole('button', { name: 'Web page' }).click();
+    await page.getByRole('option', { name: 'Blue vase' }).click();
+    await page.getByText('“Garden pavilion” is being exported.').waitFor();
+    await tools(page).waitFor();
+    expect(await sent(page, 'release_gaussian_preview')).toBeTruthy();
+  }));
+
+test('before a video is made its way is seen in its own frame', () =>
+  sharing(async (page) => {
+    await page.getByRole('button', { name: 'Video' }).click();
+    await page.getByRole('radio', { name: 'Upright' }).click();
+    await take_picture(page, 'film');
+    await page.getByRole('button', { name: 'Make the video' }).click();
+    await page.getByRole('progressbar', { name: 'Video' }).waitFor();
+    await page.getByRole('button', { name: 'Cancel' }).click();
+    await tools(page).waitFor();
+    expect(await sent(page, 'begin_gaussian_video_export')).toMatchObject({ orientation: 'portrait' });
+    expect(await sent(page, 'cancel_gaussian_video_export')).toBeTruthy();
+  }));
+
+test('each model of a folder is opened, or says why not', () =>
+  with_window({}, async (page) => {
+    await page.getByRole('button', { name: 'Open a model' }).click();
+    await page.getByRole('button', { name: 'Folder…' }).click();
+    await page.getByRole('button', { name: 'Open all 3' }).click();
+    await page.getByRole('region', { name: 'broken' }).getByRole('alert').waitFor();
+    await take_picture(page, 'import');
+    await page.getByRole('option', { name: /statue.*131,072/ }).waitFor();
+    await page.getByRole('option', { name: /old-mill.*20,000/ }).waitFor();
+  }));
