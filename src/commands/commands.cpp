@@ -18,6 +18,8 @@
 #include "commands/inputs/start_reshoot.h"
 #include "commands/models/edits.h"
 #include "commands/models/preview.h"
+#include "commands/phone/phone_capture.h"
+#include "commands/phone/phone_link.h"
 #include "commands/projects/delete_project.h"
 #include "commands/projects/detail.h"
 #include "commands/projects/open_location.h"
@@ -96,6 +98,12 @@ const Command kCommands[] = {
     COMMAND(release_gaussian_preview),
     COMMAND(reset_gaussian_edits),
     COMMAND(save_gaussian_transform),
+    // phone/
+    COMMAND(phone_link_new_code),
+    COMMAND(phone_link_remove_device),
+    COMMAND(phone_link_start),
+    COMMAND(phone_link_status),
+    COMMAND(phone_link_stop),
     // projects/
     COMMAND(delete_project),
     COMMAND(get_app_runtime_status),
@@ -123,7 +131,8 @@ const Command kCommands[] = {
 };
 
 const EventDescription kEvents[] = {
-    kEditExportProgress, kFilesDropped, kHtmlExportProgress, kModelExportProgress, kTaskUpdate,
+    kEditExportProgress,  kFilesDropped, kHtmlExportProgress,
+    kModelExportProgress, kPhoneCapture, kTaskUpdate,
 };
 
 }  // namespace

@@ -7,8 +7,10 @@
 #include "commands/editor/editor_browser.h"
 #include "commands/events.h"
 #include "commands/models/open_models.h"
+#include "commands/phone/phone_capture.h"
 #include "engines/engine_paths.h"
 #include "imports/gaussian_imports.h"
+#include "phone_link/controller.h"
 #include "tasks/task_service.h"
 
 namespace torvane::commands {
@@ -32,6 +34,10 @@ struct Services {
     return hold;
   }};
   EditorBrowser editor = {};
+  phone_link::PhoneLinkController phone_link{
+      {.captured = [this](const phone_link::CaptureView& capture) {
+        events.send(kPhoneCapture, capture);
+      }}};
 };
 
 }  // namespace torvane::commands

@@ -739,6 +739,38 @@ export const complete_gaussian_import = (args: {
 }) => call<ProjectSummary>('complete_gaussian_import', args);
 export const cancel_gaussian_import = (args: { importId: string }) => call<null>('cancel_gaussian_import', args);
 
+export interface CaptureView {
+  sessionId: string;
+  title: string;
+  mode: string;
+  deviceName: string;
+  createdAt: number; // in seconds
+  fileCount: number;
+  totalBytes: number;
+  folder: string;
+  inputPaths: string[];
+  photoCount: number;
+  cutoutFolder: string | null;
+}
+export interface PhoneLinkStatus {
+  running: boolean;
+  port: number | null;
+  pcName: string;
+  hosts: string[];
+  qrSvg: string | null;
+  codeSecondsLeft: number;
+  devices: { deviceId: string; name: string; pairedAt: number }[];
+  captures: CaptureView[];
+  capturesFolder: string;
+}
+
+export const phone_link_start = () => call<PhoneLinkStatus>('phone_link_start');
+export const phone_link_stop = () => call<PhoneLinkStatus>('phone_link_stop');
+export const phone_link_status = () => call<PhoneLinkStatus>('phone_link_status');
+export const phone_link_new_code = () => call<PhoneLinkStatus>('phone_link_new_code');
+export const phone_link_remove_device = (args: { deviceId: string }) =>
+  call<PhoneLinkStatus>('phone_link_remove_device', args);
+
 // Arguments beside bytes: { previewToken } is the header x-kestrano-preview-token.
 function headers(args: object): Record<string, string> {
   const given = Object.entries(args).filter(([, value]) => value != null);
@@ -756,6 +788,7 @@ export interface Events {
   'gaussian-model-export-progress': ModelExportStep;
   'gaussian-html-export-progress': HtmlExportStep;
   'task-update': TaskEventsPage;
+  'phone-link://capture': CaptureView;
   // Imports take no paths: each model file among them comes with a selection of its own.
   'files-dropped': { paths: string[]; models?: GaussianImportSelection[] };
 }

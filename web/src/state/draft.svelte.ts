@@ -19,8 +19,8 @@ import {
 } from '../program/by_hand';
 import { failure_of, type Failure } from '../program/failures';
 import { has_extension } from '../program/shell';
-import { file_name, follow_task } from './library.svelte';
-import { machine, selection_of, usual_card } from './machine.svelte';
+import { file_name, follow_task, running_entry } from './library.svelte';
+import { look_at_machine, machine, selection_of, usual_card } from './machine.svelte';
 import { is_answered, questions_about, type Answers } from './questions';
 
 export const qualities: Quality[] = ['fast', 'balanced', 'high'];
@@ -112,23 +112,30 @@ export class Draft {
     }
   }
 
-  add(paths: string[]) {
+  // Until all of them have been looked at.
+  async add(paths: string[]) {
+    const looks: Promise<void>[] = [];
     const known = new Set(this.captures.flatMap((capture) => capture.paths));
     const is_new = [...new Set(paths)].filter((path) => !known.has(path));
     const loose = is_new.filter((path) => has_extension(path, ['jpg', 'jpeg', 'png']));
     for (const path of is_new) {
       if (loose.includes(path)) continue;
       this.captures.push(new Capture([path], false, this));
-      void this.look_at(this.captures.at(-1)!);
+      looks.push(this.look_at(this.captures.at(-1)!));
     }
-    if (!loose.length) return;
+    if (loose.length) looks.push(this.look_at(this.#set_of(loose)));
+    await Promise.all(looks);
+  }
+
+  // Loose photos are one capture.
+  #set_of(loose: string[]) {
     let set = this.captures.find((capture) => capture.is_loose);
     if (!set) {
       this.captures.push(new Capture([], true, this));
       set = this.captures.at(-1)!;
     }
     set.paths = [...set.paths, ...loose];
-    void this.look_at(set);
+    return set;
   }
 
   remove(capture: Capture) {
@@ -267,4 +274,16 @@ export function draft_for(project: string | null): Draft {
 
 export function forget_draft(draft: Draft) {
   drafts.delete(draft.source_id);
+}
+
+// Begins a model of these captures alone, and gives its task. When there is something to ask or to tell
+// first, it gives nothing, and they wait in the draft of the next new model.
+export async function make_model(paths: string[]): Promise<string | null> {
+  const waiting = draft_for(null);
+  const draft = waiting.captures.length ? new Draft() : waiting;
+  await Promise.all([draft.add(paths), look_at_machine()]);
+  const task = draft.is_ready && draft.usable.length === draft.captures.length && !running_entry() ? await draft.start() : null;
+  if (!task) void waiting.add(paths);
+  else if (draft === waiting) forget_draft(draft);
+  return task;
 }

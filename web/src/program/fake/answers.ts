@@ -16,6 +16,7 @@ import { project_status } from '../../state/library.svelte';
 import { analyse, classify, estimate } from './captures';
 import { explain } from './explanations';
 import { model_answers } from './model';
+import { phone_answers } from './phone';
 import { transfer } from './transfer';
 import { id, project, task, tell, world } from './world';
 
@@ -28,6 +29,7 @@ interface Request {
 
 export const answers: Record<string, Answer> = {
   ...model_answers,
+  ...phone_answers,
   ...transfer,
   get_project_overview: () => ({
     projectsRoot: world.settings.projectsRoot,

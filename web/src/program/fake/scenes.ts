@@ -3,6 +3,7 @@ import type { PipelineEvent, PipelineStage, TaskError, TaskRecord } from '../by_
 import { show } from '../../state/view.svelte';
 import { answers } from './answers';
 import { model } from './model';
+import { phone_link, send_captures } from './phone';
 import { card, engine, project, task, world } from './world';
 
 const unfinished = { finalPly: null, splatCount: null, fileSize: null, completedAt: null };
@@ -104,6 +105,15 @@ export const scenes: Record<string, () => void> = {
   moved_model() {
     Object.assign(world.projects[0]!, { sourceAvailable: false, modelFormat: 'ply' });
     model.refusals.prepare_gaussian_preview = '外部 Gaussian 源文件不可用或已发生变化，请重新定位文件';
+  },
+
+  phone() {
+    send_captures();
+    phone_link.running = true;
+  },
+  no_network() {
+    phone_link.running = true;
+    phone_link.hosts = [];
   },
 
   no_card() {

@@ -1,0 +1,31 @@
+// The phone link as its screen steers it.
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { drop, sent, use_browser, with_window } from './window';
+
+use_browser();
+
+const phone = (page: Page) => page.locator('aside footer button').first().click();
+
+test('a capture becomes a model with one click, whatever waits in the draft', () =>
+  with_window({ scene: 'phone' }, async (page) => {
+    await drop(page, 'harbour.mp4');
+    await phone(page);
+    await page.getByRole('button', { name: 'Make model' }).first().click();
+    await page.getByRole('button', { name: 'Stop' }).waitFor();
+    const { inputs } = await sent(page, 'start_gui_inputs');
+    expect(inputs.items.map(({ source }: any) => source.path)).toEqual(['/home/ann/Teapot/photos-of-teapot']);
+    await page.getByRole('button', { name: 'New model' }).click();
+    await page.getByText('harbour.mp4').waitFor();
+    expect(await page.locator('main section', { hasText: 'photos-of-teapot' }).count()).toBe(0);
+  }));
+
+test('the link is switched on and off, and forgets a phone', () =>
+  with_window({ scene: 'phone' }, async (page) => {
+    await phone(page);
+    await page.getByRole('button', { name: 'Turn off' }).click();
+    await page.getByRole('button', { name: 'Turn on' }).click();
+    await page.getByAltText('Pairing code').waitFor();
+    await page.getByRole('button', { name: 'Remove Blue phone' }).click();
+    await page.getByRole('button', { name: 'Remove Blue phone' }).waitFor({ state: 'detached' });
+  }));
