@@ -15,7 +15,7 @@ const policy =
 const sizes = { least: [1100, 680], usual: [1500, 850], large: [2560, 1440] } as const;
 
 // Models are drawn without a graphics card.
-const args = ['--no-sandbox', '--use-gl=angle', '--use-angle=swiftshader', '--enable-unsafe-swiftshader'];
+export const browser_arguments = ['--no-sandbox', '--use-gl=angle', '--use-angle=swiftshader', '--enable-unsafe-swiftshader'];
 
 let browser: Browser;
 let page: Page;
@@ -24,7 +24,7 @@ let complaints: string[] = [];
 // One window for all tests of a file: a new one takes longer than most of them.
 export function use_browser() {
   beforeAll(async () => {
-    browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args });
+    browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: browser_arguments });
     const context = await browser.newContext({ locale: 'en-GB' });
     context.setDefaultTimeout(60_000);
     await context.route('**', (route) => {

@@ -1,0 +1,64 @@
+// A model as a web page: one file, opened from the disk on a telephone without a network. The program's own
+// tests see to the file's form; here it has what the viewer needs of it.
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { chromium } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { make_scene } from '../src/program/fake/scene';
+import { browser_arguments } from './window';
+
+const viewer = new URL('../../build/pages-under-test/html-viewer/', import.meta.url);
+const view = {
+  target: [0, 1, 0], yaw: 0, pitch: -10, distance: 8, horizontalFrameOffset: 0, projection: 0, orthoHeight: 1,
+  orthographicView: null, roll: 0, projectionOffset: [0, 0], projectionScaleX: 1, fov: 50, nearClip: 0.1, farClip: 1000,
+};
+
+function write_page(model: Uint8Array) {
+  const pieces: string[] = [];
+  for (let at = 0; at < model.length; at += 786_432) {
+    const base64 = Buffer.from(model.subarray(at, at + 786_432)).toString('base64');
+    pieces.push(`<script type="application/octet-stream" data-ply-chunk>${base64}</script>`);
+  }
+  const folder = mkdtempSync(`${tmpdir()}/exported-`);
+  const file = `${folder}/preview.html`;
+  writeFileSync(
+    file,
+    `<!doctype html><html lang="en"><meta charset="utf-8">
+    <meta name="viewport" content="width=device-width,initial-scale=1">
+    <style>${readFileSync(new URL('style.css', viewer), 'utf8')}</style>
+    <canvas id="scene"></canvas>
+    <header><nav><button id="play" disabled></button><button id="replay" disabled></button><button id="reset" disabled></button></nav></header>
+    <div id="loading"><strong id="loading-title"></strong><p id="loading-detail"></p></div><div id="status"></div>
+    <script type="application/json" id="viewer-config">${JSON.stringify({ locale: 'en', splatCount: 1, view })}</script>
+    ${pieces.join('\n')}
+    <script>${readFileSync(new URL('runtime.js', viewer), 'utf8').replaceAll('</script', '<\\/script')}</script>`,
+  );
+  return { file, remove: () => rmSync(folder, { recursive: true }) };
+}
+
+test.each([
+  ['whole', 1, /One finger turns/],
+  ['cut off', 0.5, /not complete/],
+])('a page that is %s', async (_what, part, says) => {
+  const model = make_scene(30_000, 1);
+  const { file, remove } = write_page(model.subarray(0, model.length * part));
+  const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: browser_arguments });
+  try {
+    const telephone = { viewport: { width: 390, height: 800 }, isMobile: true, hasTouch: true };
+    const page = await browser.newPage({ ...telephone, offline: true });
+    page.setDefaultTimeout(60_000);
+    await page.goto(`file://${file}`);
+    await page.locator('#loading').waitFor({ state: 'detached' });
+    expect(await page.locator('#status').innerText()).toMatch(says);
+    if (part < 1) return;
+
+    const picture = () => page.locator('canvas').screenshot();
+    const first = await picture();
+    expect(new Set(first).size).toBeGreaterThan(100); // not one colour
+    await page.getByRole('button', { name: 'Play', exact: true }).click();
+    await expect.poll(async () => first.equals(await picture()), { timeout: 30_000 }).toBe(false);
+  } finally {
+    await browser.close();
+    remove();
+  }
+});
