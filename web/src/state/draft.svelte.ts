@@ -10,7 +10,6 @@ import {
   start_gui_inputs,
   type GenerationPolicy,
   type GpuSelection,
-  type MaterialAnalysis,
   type MaterialInput,
   type ModelCondition,
   type Quality,
@@ -19,53 +18,11 @@ import {
 } from '../program/by_hand';
 import { failure_of, type Failure } from '../program/failures';
 import { has_extension } from '../program/shell';
-import { file_name, follow_task, running_entry } from './library.svelte';
+import { Capture } from './capture.svelte';
+import { follow_task, running_entry } from './library.svelte';
 import { look_at_machine, machine, selection_of, usual_card } from './machine.svelte';
-import { is_answered, questions_about, type Answers } from './questions';
 
 export const qualities: Quality[] = ['fast', 'balanced', 'high'];
-
-// A video, a folder of photos, or the loose photos that were given, which count as one.
-export class Capture {
-  paths = $state.raw<string[]>([]);
-  found = $state.raw<MaterialAnalysis | null>(null);
-  has_gps = $state(false);
-  failure = $state.raw<Failure | null>(null);
-  answers = $state.raw<Answers>({});
-  item: MaterialInput | null = null;
-  // Of the latest look; older ones are no longer of interest.
-  looks = 0;
-
-  constructor(
-    paths: string[],
-    readonly is_loose: boolean,
-    readonly draft: Draft,
-  ) {
-    this.paths = paths;
-  }
-
-  get name() {
-    return file_name(this.paths[0]!);
-  }
-  get questions() {
-    return this.found ? questions_about(this.found, this.answers, this.draft.source_id !== null) : [];
-  }
-  get is_ready() {
-    return this.found !== null && this.questions.every((question) => is_answered(question, this.answers));
-  }
-
-  answer(answer: Answers) {
-    this.answers = { ...this.answers, ...answer };
-    void this.draft.estimate();
-  }
-
-  as_input(): MaterialInput {
-    const few = this.draft.source_id !== null || this.answers.confirmedSmallImages;
-    const { identity = null, projectionDetection } = this.found ?? {};
-    const projection = projectionDetection?.confirmedErp ? 'equirectangular' : 'perspective';
-    return { ...this.item!, projection, ...this.answers, confirmedSmallImages: few, identity };
-  }
-}
 
 export class Draft {
   captures = $state<Capture[]>([]);

@@ -1,0 +1,48 @@
+// One of the captures that a model will be made of.
+import type { MaterialAnalysis, MaterialInput } from '../program/by_hand';
+import type { Failure } from '../program/failures';
+import type { Draft } from './draft.svelte';
+import { file_name } from './library.svelte';
+import { is_answered, questions_about, type Answers } from './questions';
+
+// A video, a folder of photos, or the loose photos that were given, which count as one.
+export class Capture {
+  paths = $state.raw<string[]>([]);
+  found = $state.raw<MaterialAnalysis | null>(null);
+  has_gps = $state(false);
+  failure = $state.raw<Failure | null>(null);
+  answers = $state.raw<Answers>({});
+  item: MaterialInput | null = null;
+  // Of the latest look; older ones are no longer of interest.
+  looks = 0;
+
+  constructor(
+    paths: string[],
+    readonly is_loose: boolean,
+    readonly draft: Draft,
+  ) {
+    this.paths = paths;
+  }
+
+  get name() {
+    return file_name(this.paths[0]!);
+  }
+  get questions() {
+    return this.found ? questions_about(this.found, this.answers, this.draft.source_id !== null) : [];
+  }
+  get is_ready() {
+    return this.found !== null && this.questions.every((question) => is_answered(question, this.answers));
+  }
+
+  answer(answer: Answers) {
+    this.answers = { ...this.answers, ...answer };
+    void this.draft.estimate();
+  }
+
+  as_input(): MaterialInput {
+    const few = this.draft.source_id !== null || this.answers.confirmedSmallImages;
+    const { identity = null, projectionDetection } = this.found ?? {};
+    const projection = projectionDetection?.confirmedErp ? 'equirectangular' : 'perspective';
+    return { ...this.item!, projection, ...this.answers, confirmedSmallImages: few, identity };
+  }
+}
