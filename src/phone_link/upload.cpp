@@ -163,7 +163,7 @@ ApiResult<net::HttpResponse> complete_capture_session(const Call& call) {
   CaptureSession session = TRY(find_device_session(call, device));
   if (!session.is_complete()) {
     json::Array bad;
-    for (const size_t index : find_bad_files(session)) bad.push_back(index);
+    for (const size_t index : find_bad_files(session)) bad.emplace_back(index);
     if (!bad.empty()) return json_answer({{"badFiles", std::move(bad)}}, 422);
     TRY(install_capture(call.store, session));
     if (call.store.captured) call.store.captured(session);

@@ -157,7 +157,7 @@ std::string function(const Command& command, const std::string& arguments,
   } else {
     call = fmt::format("call_raw('{}', headers(args){})", command.name,
                        command.takes_body ? ", body" : "");
-    if (command.reply.kind != Content::Kind::kBytes) call += ".then(json)";
+    if (command.reply.kind != Content::Kind::kBytes) call += fmt::format(".then(json<{}>)", reply);
   }
   return fmt::format("\nexport function {}({}): Promise<{}> {{\n  return {};\n}}\n", command.name,
                      parameters, reply, call);
