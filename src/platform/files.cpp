@@ -353,7 +353,9 @@ Result<Path> real_path(const Path& path) {
 
 Result<Path> absolute_path(const Path& path) {
   std::error_code error;
-  const Path result = std::filesystem::absolute(path, error);
+  Path result = std::filesystem::absolute(path, error);
+  if (!error && std::ranges::find(result, Path("..")) != result.end())
+    result = std::filesystem::weakly_canonical(result, error);
   if (error) return fail(Error::io(error.value(), path));
   return tidy(result);
 }

@@ -114,7 +114,7 @@ void remove_abandoned(const Path& folder, std::string_view prefix, std::string_v
 Result<std::vector<std::string>> list_folder(const Path& path);
 // Absolute, links resolved.
 Result<Path> real_path(const Path& path);
-// Absolute without looking at links.
+// Absolute and free of "..", also where nothing is yet. Links are resolved only where ".." is.
 Result<Path> absolute_path(const Path& path);
 
 }  // namespace torvane::platform

@@ -169,6 +169,17 @@ TEST_F(Files, DocumentsFolderFollowsTheDesktop) {
   EXPECT_EQ(with("XDG_DOCUMENTS_DIR=\"$HOME//Docs\"\n"), folder / "Docs");
   EXPECT_EQ(with("XDG_DOCUMENTS_DIR=\"$HOME/\"\n"), usual);
   EXPECT_EQ(with("XDG_DOCUMENTS_DIR=\"relative\"\nXDG_DOCUMENTS_DIR=/x\n"), usual);
+  EXPECT_EQ(with("XDG_DOCUMENTS_DIR=\"$HOME/a/../Docs\"\n"), folder / "Docs");
+  setenv("HOME", (folder / "b/..").c_str(), 1);
+  EXPECT_EQ(*home_folder(), folder);
+}
+
+TEST_F(Files, AbsolutePathsHaveNoWayUp) {
+  ASSERT_TRUE(create_folders(folder / "real/inner"));
+  std::filesystem::create_symlink(folder / "real/inner", folder / "link");
+  EXPECT_EQ(*absolute_path(folder / "link/./new"), folder / "link/new");
+  EXPECT_EQ(*absolute_path(folder / "new/../other"), folder / "other");
+  EXPECT_EQ(*absolute_path(folder / "link/../new"), folder / "real/new");
 }
 
 TEST(Random, IdsAreVersionFour) {

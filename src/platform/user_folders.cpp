@@ -16,7 +16,7 @@ namespace {
 std::optional<Path> absolute_variable(const char* name) {
   const char* value = std::getenv(name);
   if (!value || value[0] != '/') return std::nullopt;
-  return Path(value);
+  return absolute_path(value).value_or(value);
 }
 
 // The value of a line XDG_DOCUMENTS_DIR="value"; nothing when it is no such line or not usable.
@@ -32,9 +32,9 @@ std::optional<Path> documents_line(std::string_view line, const Path& home) {
     value += line[i];
   }
   if (i != line.size() - 1) return std::nullopt;
-  if (value.starts_with("$HOME/")) return tidy(home.native() + value.substr(5));
-  if (value.starts_with('/')) return tidy(value);
-  return std::nullopt;
+  if (value.starts_with("$HOME/")) value.replace(0, 5, home.native());
+  if (!value.starts_with('/')) return std::nullopt;
+  return absolute_path(value).value_or(value);
 }
 
 struct Account {

@@ -5,6 +5,7 @@
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/request.h"
 #include "pipeline/reshoot/connection_proof.h"
+#include "platform/files.h"
 #include "project/folders.h"
 
 namespace torvane::tasks {
@@ -64,7 +65,8 @@ Result<project::ProjectPaths> open_project(const RunOrder& order,
                                            process::RunContext& run) {
   const TaskRecord& task = order.task;
   if (task.project_id) {
-    const auto paths = project::build_project_paths(*task.project_id, *task.project_path);
+    const Path folder = TRY(platform::absolute_path(*task.project_path));
+    const auto paths = project::build_project_paths(*task.project_id, folder);
     TRY(pipeline::prepare_next_run(paths, engines, task.gpu_selection, run));
     return paths;
   }

@@ -94,6 +94,7 @@ ServiceResult<TaskRecord> new_task(const TaskRequest& request, const Value& norm
   if (reshoot)
     TRY(setup.check_reshoot(*reshoot, inputs.value_or(pipeline::single_input(*input_path)), look));
   if (!request.projects_root.is_absolute()) return fail("INVALID_PATH", "项目根目录必须为绝对路径");
+  const auto projects_root = platform::absolute_path(request.projects_root);
 
   const auto source_project_id = reshoot ? std::optional(reshoot->source_project_id) : std::nullopt;
   const auto gpu = TRY(read_member<process::GpuSelection>(*parameters, "gpuSelection"));
@@ -112,7 +113,7 @@ ServiceResult<TaskRecord> new_task(const TaskRequest& request, const Value& norm
                     .planner_enabled = request.planner_enabled,
                     .generation_policy = policy,
                     .gpu_selection = gpu,
-                    .projects_root = request.projects_root,
+                    .projects_root = projects_root.value_or(request.projects_root),
                     .configuration = presets::current_pipeline_config()->document,
                     .created_at = created,
                     .updated_at = created,
