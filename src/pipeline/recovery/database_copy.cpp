@@ -49,7 +49,7 @@ Result<> backup_colmap_database(const Path& root, const Path& source, const Path
   if (same_path(source, target) ||
       (replaces && TRY(platform::real_path(source)) == TRY(platform::real_path(target))))
     return fail("Database copy source and target are identical");
-  TRY(reconstruction::take_in_pending_changes(source));
+  TRY(reconstruction::take_in_pending_changes(source, cancel));
   const std::string identity = TRY(identity_of(source, cancel));
   TRY(copy_pages(source, target, cancel));
   if (TRY(identity_of(target, cancel)) != identity)

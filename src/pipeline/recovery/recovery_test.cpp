@@ -147,6 +147,20 @@ TEST_F(Recovery, SettlesTheDatabaseOfAKilledEngine) {
   EXPECT_EQ(load_pipeline_state(run.paths)->database_recovery_pending, std::nullopt);
 }
 
+TEST_F(Recovery, WaitsForWhoeverLooksIntoTheDatabase) {
+  reconstruction::write_database(reconstruction::small_scene(), run.database());
+  auto writer = std::optional(*SqliteDatabase::open_writable(run.database()));
+  ASSERT_TRUE(writer->execute(
+      "PRAGMA journal_mode=WAL; UPDATE two_view_geometries SET config=3; BEGIN IMMEDIATE"));
+  const std::jthread other([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    writer.reset();
+  });
+  const auto recovered = recover_working_database(run, log);
+  ASSERT_TRUE(recovered) << recovered.error().text();
+  EXPECT_TRUE(reconstruction::check_database_sidecars(run.database()));
+}
+
 TEST_F(Recovery, CopiesDatabasesOnlyWithinTheProject) {
   const Path root = run.paths.root, source = run.database(), target = root / "work/copy.db";
   const CancelToken cancel;

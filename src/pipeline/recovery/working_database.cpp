@@ -67,8 +67,12 @@ Result<DatabaseRecovery> recover_working_database(Run& run, PreparationLog& log)
         outcome, reason));
   };
   const Path database = run.database();
-  const bool pending =
-      platform::path_exists(database) && !reconstruction::check_database_sidecars(database);
+  const bool exists = platform::path_exists(database);
+  // SQLite would take changes of a database that is gone for those of the next one.
+  if (!exists)
+    for (const char* suffix : {"-wal", "-journal", "-shm"})
+      TRY(platform::remove_file(database.native() + suffix));
+  const bool pending = exists && !reconstruction::check_database_sidecars(database);
   if (!pending) {
     tell("not_needed", "no_pending_writes");
     return DatabaseRecovery::kNotNeeded;
@@ -80,7 +84,7 @@ Result<DatabaseRecovery> recover_working_database(Run& run, PreparationLog& log)
   TRY(log.step(PreparationStep::kRecoverWorkingDatabase, "colmap_database", "", [&]() -> Result<> {
     for (const char* suffix : {"", "-wal", "-journal", "-shm"})
       TRY(check_private_file(run.paths.root, database.native() + suffix));
-    const auto settled = reconstruction::take_in_pending_changes(database);
+    const auto settled = reconstruction::take_in_pending_changes(database, run.cancel());
     if (!settled && !is_invalid_database_failure(settled.error())) return settled;
     change = settled ? TRY(find_change(run)) : "sqlite_recovery_invalid";
     return {};

@@ -1,5 +1,6 @@
 #include "reconstruction/colmap/database.h"
 
+#include "base/sqlite_retry.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/validation_error.h"
 
@@ -11,6 +12,17 @@ Result<bool> is_spent_journal(const Path& journal) {
   std::array<char, 8> start;
   const auto file = TRY(platform::File::open(journal));
   return TRY(file.read(start)) == start.size() && start == std::array<char, 8>{};
+}
+
+Result<> checkpoint(const SqliteDatabase& database) {
+  // The first read undoes what was left half done in a journal.
+  TRY(database.execute("SELECT COUNT(*) FROM sqlite_master"));
+  auto row = TRY(database.query("PRAGMA wal_checkpoint(TRUNCATE)"));
+  // Whether others held it, the pages that wait, and how many of them were taken in.
+  if (TRY(row.next()) && (row.integer(0) != 0 || row.integer(1) != row.integer(2)))
+    return fail(Error::io(IoKind::kWouldBlock,
+                          "COLMAP database is in use; SQLite checkpoint could not complete"));
+  return {};
 }
 
 }  // namespace
@@ -71,12 +83,16 @@ Result<> ColmapDatabase::check_integrity(const CancelToken& cancel) const {
   return {};
 }
 
-Result<> take_in_pending_changes(const Path& database) {
+Result<> take_in_pending_changes(const Path& database, const CancelToken& cancel) {
   if (!platform::path_exists(database) || check_database_sidecars(database)) return {};
   const auto connection = TRY(map_colmap_database_error(SqliteDatabase::open_writable(database)));
-  // The first read undoes what was left half done in a journal.
-  return map_colmap_database_error(
-      connection.execute("SELECT COUNT(*) FROM sqlite_master; PRAGMA wal_checkpoint(TRUNCATE)"));
+  const auto start = std::chrono::steady_clock::now();
+  while (true) {
+    const auto done = checkpoint(connection);
+    if (done || done.error().io_kind() != IoKind::kWouldBlock ||
+        !TRY(wait_for_sqlite_retry(start, cancel)))
+      return map_colmap_database_error(done);
+  }
 }
 
 Result<> check_database_sidecars(const Path& database) {

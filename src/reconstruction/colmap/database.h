@@ -83,8 +83,9 @@ class ColmapDatabase {
 };
 
 // A COLMAP that was killed leaves what it had finished beside the database of its run, where only
-// SQLite finds it: takes it in. Nothing may be at work there.
-Result<> take_in_pending_changes(const Path& database);
+// SQLite finds it: takes it in. No engine may be at work there; another program that looks into the
+// database is waited for, for two seconds.
+Result<> take_in_pending_changes(const Path& database, const CancelToken& cancel = {});
 
 // Fails as "would block" while changes wait beside the database that reading it doesn't show.
 Result<> check_database_sidecars(const Path& database);
