@@ -11,6 +11,7 @@
 #include "pipeline/state/run_documents.h"
 #include "platform/random.h"
 #include "project/project_documents.h"
+#include "project/working_folders.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -71,6 +72,8 @@ void remove_unfinished_documents(const Run& run) {
 
 // What earlier runs have left half done. True when that gives this run its result.
 Result<bool> finish_earlier_work(Run& run, PreparationLog& log) {
+  for (const std::string& change : TRY(project::restore_working_folders(run.paths)))
+    log.write("operation=restore_working_folders " + change);
   remove_unfinished_documents(run);
   if (TRY(recover_publication(run))) return true;
   if (!run.state.inputs) return incomplete_history_error();  // made by an older version

@@ -3,6 +3,7 @@
 #include "base/sha256.h"
 #include "json/json.h"
 #include "platform/files.h"
+#include "project/working_folders.h"
 
 namespace torvane::pipeline {
 
@@ -10,15 +11,14 @@ Result<ArtifactFile> fingerprint_artifact_file(const Path& project_folder, const
                                                bool with_sha256, const CancelToken& cancel) {
   TRY(cancel.check());
   const platform::FileStatus status = TRY(platform::link_status(file));
-  const Path root = TRY(platform::real_path(project_folder));
-  const Path real = TRY(platform::real_path(file));
-  if (!status.is_regular() || !is_inside(real, root)) return fail(Error::unsupported_path(file));
+  if (!status.is_regular()) return fail(Error::unsupported_path(file));
 
-  ArtifactFile result{.relative_path = shown(real.lexically_relative(root)),
-                      .file_size = status.size};
+  ArtifactFile result{
+      .relative_path = shown(TRY(project::resolve_in_project(project_folder, file))),
+      .file_size = status.size};
   if (const auto since_1970 = status.modified.time_since_epoch().count(); since_1970 >= 0)
     result.modified_nanos = since_1970;
-  if (with_sha256) result.sha256 = TRY(sha256_file(real, cancel));
+  if (with_sha256) result.sha256 = TRY(sha256_file(file, cancel));
   return result;
 }
 

@@ -104,14 +104,6 @@ Result<SourceCheckpoint> recover_prepared_inputs(Run& run, const MaterialInput& 
                                                  SourceCheckpoint saved) {
   const VideoRestorePlan plan = TRY(validate_saved_video_plan(source, saved));
   TRY(check_unchanged(source, saved));
-  const Path root = TRY(platform::real_path(run.paths.root));
-  for (const Path* folder : {&run.paths.work_dir, &run.paths.frames_dir,
-                             &run.paths.colmap_frames_dir, &run.paths.masks_dir}) {
-    TRY(platform::create_folders(*folder));
-    if (!TRY(platform::link_status(*folder)).is_folder() ||
-        !is_inside(TRY(platform::real_path(*folder)), root))
-      return not_restorable();
-  }
   const PictureSize size = TRY(resolve_working_dimensions(run, saved));
 
   const bool panorama = saved.projection == VideoProjection::kEquirectangular;

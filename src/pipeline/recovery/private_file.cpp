@@ -1,6 +1,7 @@
 #include "pipeline/recovery/private_file.h"
 
 #include "platform/files.h"
+#include "project/working_folders.h"
 
 namespace torvane::pipeline {
 
@@ -12,9 +13,9 @@ Result<bool> check_private_file(const Path& root, const Path& file) {
   const auto status = platform::link_status(file);
   const bool exists = status.has_value();
   if (!exists && !status.error().is_not_found()) return fail(status.error());
-  const Path real = exists ? file : file.parent_path();
-  if ((exists && !status->is_regular()) ||
-      !is_inside(TRY(platform::real_path(real)), TRY(platform::real_path(root))))
+  const auto place = project::resolve_in_project(root, exists ? file : file.parent_path());
+  if (!place && place.error().io_kind()) return fail(place.error());
+  if (!place || (exists && !status->is_regular()))
     return unsafe_file_error("Unsafe COLMAP database recovery path");
   std::error_code error;
   if (exists && std::filesystem::hard_link_count(file, error) > 1)

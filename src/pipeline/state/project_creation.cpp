@@ -12,6 +12,7 @@
 #include "project/document.h"
 #include "project/folders.h"
 #include "project/project_documents.h"
+#include "project/working_folders.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -62,14 +63,6 @@ bool is_ready(const ProjectPaths& paths) {
   return state && state->creation && state->creation->ready;
 }
 
-Result<> create_folders(const ProjectPaths& paths) {
-  for (const Path* folder :
-       {&paths.source_dir, &paths.frames_dir, &paths.colmap_frames_dir, &paths.masks_dir,
-        &paths.colmap_dir, &paths.brush_dir, &paths.logs_dir})
-    TRY(platform::create_folders(*folder));
-  return {};
-}
-
 // The folder itself takes the name: another program may be creating a project at this moment.
 Result<Path> create_unique_folder(const Path& parent, const std::string& name) {
   TRY(platform::create_folders(parent));
@@ -103,7 +96,8 @@ Result<CreatedProject> create(NewProject project, PipelineStateFile state, const
   if (!earlier) {
     if (platform::path_exists(paths.project_file) && !project.intent) return binding_mismatch();
     TRY(project::prepare_project_directory(folder, marker));
-    TRY(create_folders(paths));
+    TRY(platform::create_folders(paths.source_dir));
+    TRY(project::restore_working_folders(paths));
     if (fill) TRY(fill(paths, project));
   }
   const ProjectMetadata metadata = earlier ? *earlier : first_metadata(project, paths);

@@ -1,0 +1,22 @@
+// The folders of a project in which a run works.
+#pragma once
+
+#include "base/result.h"
+#include "project/project_paths.h"
+
+namespace torvane::project {
+
+// Makes those that are missing, so that all of them may be deleted to free space. Whatever stands
+// in the place of one is set aside, and links are removed: a run would write through them to files
+// that aren't the project's. Only `work` as a whole may be a link, to a folder on another disk.
+// Gives a line for each thing that had to go.
+Result<std::vector<std::string>> restore_working_folders(const ProjectPaths& paths);
+
+// Gives what is in the way another name beside its place, and returns that.
+Result<Path> set_aside(const Path& path);
+
+// Where in the project's folder the file really lies, all links resolved; Error::unsupported_path()
+// where that is outside. What lies in `work` is inside, wherever that leads to.
+Result<Path> resolve_in_project(const Path& project, const Path& file);
+
+}  // namespace torvane::project

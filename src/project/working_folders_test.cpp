@@ -1,0 +1,76 @@
+#include "project/working_folders.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/files.h"
+#include "platform/temporary_folder.h"
+
+namespace torvane::project {
+namespace {
+
+using testing::IsEmpty;
+
+class WorkingFolders : public testing::Test {
+ protected:
+  WorkingFolders() { EXPECT_TRUE(platform::create_folders(elsewhere)); }
+  std::vector<std::string> restore() const {
+    const auto changes = restore_working_folders(paths);
+    EXPECT_TRUE(changes) << changes.error().text();
+    return changes.value_or(std::vector<std::string>());
+  }
+  void link(const Path& name) const {
+    std::filesystem::remove_all(name);
+    std::filesystem::create_symlink(elsewhere, name);
+  }
+
+  const platform::TemporaryFolder temporary;
+  const Path elsewhere = temporary.path() / "elsewhere";
+  const ProjectPaths paths = build_project_paths({}, temporary.path() / "project");
+};
+
+TEST_F(WorkingFolders, KeepARunInsideItsProject) {
+  EXPECT_THAT(restore(), IsEmpty());
+  const Path authoritative = paths.colmap_dir / "authoritative";
+  const Path archive = paths.work_dir / "cache-archive";
+  const std::vector<Path> kLinks = {paths.logs_dir, paths.frames_dir, archive, authoritative,
+                                    paths.brush_dir / "collection-training-0"};
+  for (const Path& name : kLinks) link(name);
+  EXPECT_EQ(restore().size(), kLinks.size());
+  for (const Path& name : kLinks) EXPECT_FALSE(std::filesystem::is_symlink(name)) << name;
+  EXPECT_TRUE(platform::is_folder(paths.logs_dir) && platform::is_folder(paths.frames_dir));
+  EXPECT_TRUE(platform::is_folder(elsewhere));
+
+  // Files that have the name of a folder are somebody's.
+  for (const Path& name : {paths.masks_dir, authoritative}) {
+    std::filesystem::remove_all(name);
+    ASSERT_TRUE(platform::write_new_file(name, "notes"));
+  }
+  EXPECT_EQ(restore().size(), 2u);
+  EXPECT_EQ(platform::read_file(paths.masks_dir.native() + ".set-aside"), "notes");
+  EXPECT_EQ(platform::read_file(authoritative.native() + ".set-aside"), "notes");
+  EXPECT_THAT(restore(), IsEmpty());
+}
+
+TEST_F(WorkingFolders, MayLieOnAnotherDisk) {
+  ASSERT_TRUE(platform::create_folders(paths.root));
+  link(paths.work_dir);
+  EXPECT_THAT(restore(), IsEmpty());
+  EXPECT_TRUE(std::filesystem::is_symlink(paths.work_dir));
+  ASSERT_TRUE(platform::write_new_file(paths.frames_dir / "a.jpg", "a"));
+  ASSERT_TRUE(platform::write_new_file(paths.root / "final.ply", "b"));
+  EXPECT_EQ(resolve_in_project(paths.root, paths.frames_dir / "a.jpg"), Path("work/frames/a.jpg"));
+  EXPECT_EQ(resolve_in_project(paths.root, paths.root / "final.ply"), Path("final.ply"));
+  EXPECT_EQ(resolve_in_project(paths.root, temporary.path()).error().kind(),
+            Error::Kind::kUnsupportedPath);
+
+  // It is switched off.
+  std::filesystem::remove_all(elsewhere);
+  const auto missing = restore_working_folders(paths);
+  ASSERT_FALSE(missing);
+  EXPECT_TRUE(missing.error().is_not_found());
+  EXPECT_EQ(missing.error().file(), paths.work_dir);
+  EXPECT_TRUE(std::filesystem::is_symlink(paths.work_dir));
+}
+
+}  // namespace
+}  // namespace torvane::project
