@@ -99,7 +99,7 @@ Result<> accept_reconstruction(Run& run) {
     if (verdict == Verdict::kAccepted) {
       if (run.state.reshoot)
         TRY(check_source_model_is_kept(base_model(run.paths), run.authoritative_model()));
-      TRY(record_connection_proof(run));
+      TRY(record_connection_proof(run, run.authoritative_model()));
       return report_registration(run);
     }
     if (verdict == Verdict::kRefused || !take_reconstruction_fallback(run))

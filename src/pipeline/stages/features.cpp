@@ -7,11 +7,11 @@
 #include "pipeline/recovery/retry_archive.h"
 #include "pipeline/recovery/working_database.h"
 #include "pipeline/reshoot/snapshot/source_base.h"
-#include "pipeline/run/checkpoint.h"
 #include "pipeline/stages/feature_inputs.h"
 #include "pipeline/stages/focal_preflight.h"
 #include "pipeline/stages/source_cameras.h"
 #include "pipeline/stages/stages.h"
+#include "pipeline/state/run_documents.h"
 #include "platform/files.h"
 #include "presets/quality_settings.h"
 #include "process/adjusted_progress.h"
@@ -93,15 +93,16 @@ Result<> extract_group_features(Run& run, const CameraGroup& group) {
 
 Result<> find_focal_lengths(Run& run) {
   PreparationLog log(run);
-  const auto found = TRY(run_focal_preflight({.engines = run.engines,
-                                              .paths = run.paths,
-                                              .state = run.state,
-                                              .save = [&] { return save_checkpoint(run); },
-                                              .archive_outdated_work = [&]() -> Result<> {
-                                                TRY(archive_retry_caches(run, log));
-                                                return restore_source_base(run);
-                                              }},
-                                             run.context));
+  const auto found =
+      TRY(run_focal_preflight({.engines = run.engines,
+                               .paths = run.paths,
+                               .state = run.state,
+                               .save = [&] { return save_pipeline_state(run.paths, run.state); },
+                               .archive_outdated_work = [&]() -> Result<> {
+                                 TRY(archive_retry_caches(run, log));
+                                 return restore_source_base(run);
+                               }},
+                              run.context));
   // Those of earlier photos tell nothing about the ones that are to be worked on now.
   if (found.empty() && !run.state.features_complete)
     run.inputs().temporary_png_focal_records.reset();

@@ -24,9 +24,9 @@ Result<> finish(Run& run, const PublicationTransaction& transaction) {
 
 }  // namespace
 
-Result<> record_connection_proof(Run& run, const std::optional<std::string>& candidate_sha256) {
-  auto proof =
-      TRY(verify_reshoot_connection(run.state, TRY(current_sparse_model(run)), run.cancel()));
+Result<> record_connection_proof(Run& run, const Path& sparse_model,
+                                 const std::optional<std::string>& candidate_sha256) {
+  auto proof = TRY(verify_reshoot_connection(run.state, sparse_model, run.cancel()));
   if (!proof) return {};
   if (!run.state.reshoot) return incomplete_history_error();
   proof->candidate_sha256 = candidate_sha256;
@@ -43,7 +43,8 @@ Result<> publish(Run& run) {
   if (run.project.reshoot && !run.state.reshoot && !run.inputs().prepared)
     return incomplete_history_error();
   if (run.state.reshoot)
-    TRY(record_connection_proof(run, TRY(sha256_file(run.candidate, run.cancel()))));
+    TRY(record_connection_proof(run, TRY(current_sparse_model(run)),
+                                TRY(sha256_file(run.candidate, run.cancel()))));
 
   const PublicationCandidate candidate{
       .file = run.candidate,

@@ -9,8 +9,9 @@ namespace torvane::pipeline {
 // Finishes the publication that an earlier run had begun; true when the run has its result now.
 Result<bool> recover_publication(Run& run);
 
-// Proves that a run which adds captures to a project has joined the two, and keeps the proof. Other
-// runs pass.
-Result<> record_connection_proof(Run& run, const std::optional<std::string>& candidate_sha256 = {});
+// Proves by the sparse model that a run which adds captures to a project has joined the two, and
+// keeps the proof. Other runs pass.
+Result<> record_connection_proof(Run& run, const Path& sparse_model,
+                                 const std::optional<std::string>& candidate_sha256 = {});
 
 }  // namespace torvane::pipeline

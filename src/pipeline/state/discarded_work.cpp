@@ -29,23 +29,13 @@ void discard_preparation(PipelineStateFile& state) {
 }
 
 void discard_database_work(PipelineStateFile& state) {
-  forget_stages(state);
-  state.validated_output.reset();
-  state.stage = PipelineStage::kExtractingFeatures;
-  state.bridge_backfill = {};
+  restart_from_features(state);
   if (state.gps && state.gps->status == "fallback") state.gps->database_recovery_visual_only = true;
-  if (state.inputs) {
-    state.inputs->reference_image.reset();
-    state.inputs->unused.clear();
-    state.inputs->source_adoption.clear();
-  }
   if (state.reshoot) {
     state.reshoot->supplemental_features_complete = false;
     state.reshoot->incremental_matching_complete = false;
     state.reshoot->incremental_reconstruction_complete = false;
   }
-  std::erase_if(state.artifact_manifests.entries,
-                [](const auto& entry) { return entry.first != "prepared"; });
   if (!state.database_recovery_pending)
     state.database_recovery_pending = "database_cache_untrusted";
   for (const char* folder :

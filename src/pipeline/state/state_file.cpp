@@ -48,7 +48,9 @@ void restart_from_features(PipelineStateFile& state) {
   state.reconstruction_complete = state.brush_complete = false;
   state.validated_output.reset();
   state.bridge_backfill = {};
-  state.artifact_manifests.entries.clear();
+  std::erase_if(state.artifact_manifests.entries,
+                [](const auto& entry) { return entry.first != "prepared"; });
+  if (gps_checkpoint_usable(state.gps)) state.gps.reset();  // it has placed a model of then
   if (!state.inputs) return;
   state.inputs->unused.clear();
   state.inputs->source_adoption.clear();
