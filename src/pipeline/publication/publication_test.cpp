@@ -138,11 +138,9 @@ TEST_F(Publication, FinishesWhatACrashHasLeft) {
   write(candidate, new_model);
   PublicationTransaction published = prepare();
   ASSERT_TRUE(publish_final_output(project, published, {}));
-  for (const std::string& changed : {old_model, new_model.substr(0, new_model.size() - 1)}) {
-    write(final_ply, changed);
-    EXPECT_FALSE(finish_interrupted_publication(project, {}));
-    EXPECT_EQ(final_model(), changed);
-  }
+  write(final_ply, old_model);
+  EXPECT_FALSE(finish_interrupted_publication(project, {}));
+  EXPECT_EQ(final_model(), old_model);
   ASSERT_TRUE(platform::remove_file(final_ply));
   EXPECT_EQ(*finish_interrupted_publication(project, {}), std::nullopt);
 
@@ -152,6 +150,22 @@ TEST_F(Publication, FinishesWhatACrashHasLeft) {
   ASSERT_TRUE(platform::remove_file(candidate));
   EXPECT_EQ(*finish_interrupted_publication(project, {}), std::nullopt);
   write(candidate, new_model);
+
+  // What can't be read lies aside, be it the model or the record.
+  published = prepare();
+  ASSERT_TRUE(publish_final_output(project, published, {}));
+  const std::string cut_off = new_model.substr(0, new_model.size() - 1);
+  write(final_ply, cut_off);
+  EXPECT_EQ(check_published_output(project)->state, PublishedState::kDamaged);
+  EXPECT_EQ(*finish_interrupted_publication(project, {}), std::nullopt);
+  EXPECT_FALSE(platform::path_exists(final_ply));
+  EXPECT_EQ(platform::read_file(project / "final.ply.set-aside"), cut_off);
+  const Path record = project / "work/publish-transaction.json";
+  write(record, "{");
+  EXPECT_EQ(*finish_interrupted_publication(project, {}), std::nullopt);
+  ASSERT_TRUE(platform::create_folders(record));
+  EXPECT_EQ(*finish_interrupted_publication(project, {}), std::nullopt);
+  EXPECT_FALSE(platform::path_exists(record));
 
   // A record that leads out of the project is never acted upon.
   PublicationTransaction outside = prepare();

@@ -7,6 +7,7 @@
 #include "platform/files.h"
 #include "platform/random.h"
 #include "project/document.h"
+#include "project/working_folders.h"
 #include "reconstruction/splats/trainer_output.h"
 
 namespace torvane::pipeline {
@@ -68,6 +69,11 @@ Result<> finish(const Path& project, PublicationTransaction& transaction,
   return recognise_installed(project, transaction, cancel);
 }
 
+// Whatever it told is lost, unlike a record that tells of something else than this program knows.
+bool is_unreadable(const Error& error) {
+  return error.io_kind() || error.kind() == Error::Kind::kUnparsableOutput;
+}
+
 }  // namespace
 
 Result<PublicationTransaction> prepare_publication(const Path& project,
@@ -123,21 +129,28 @@ Result<> publish_final_output(const Path& project, PublicationTransaction& trans
 Result<std::optional<PublicationTransaction>> finish_interrupted_publication(
     const Path& project, const CancelToken& cancel) {
   auto transaction = load_publication_transaction(project);
-  if (!transaction && !transaction.error().io_kind()) {
+  if (!transaction && is_unreadable(transaction.error())) {
+    log::warning("pipeline::publication", "publishing anew: {}", transaction.error().text());
+    TRY(set_publication_aside(project));
+    return std::nullopt;
+  }
+  if (!transaction) {
     log::warning("pipeline::publication", "{}", transaction.error().text());
     return incomplete_history_error();
   }
-  if (!TRY(transaction)) return std::nullopt;
+  if (!*transaction) return std::nullopt;
   const bool was_installed = (*transaction)->phase >= PublicationPhase::kOutputInstalled;
   const auto finished = finish(project, **transaction, cancel);
   if (finished) return *std::move(transaction);
   // A model that is gone or another one can't be proved by waiting; the project can make it again.
-  // But a published model that somebody has changed since is theirs: it is not replaced.
+  // But a published model that somebody has changed since is theirs: it is not replaced, and one
+  // that can't be read any more is kept.
   const Error& failure = finished.error();
-  const bool other =
-      failure.kind() == Error::Kind::kProcessFailed || failure.kind() == Error::Kind::kDamaged;
-  if (!failure.is_not_found() && (was_installed || !other)) return fail(failure);
+  const bool is_damaged = failure.kind() == Error::Kind::kDamaged;
+  const bool is_other = failure.kind() == Error::Kind::kProcessFailed && !was_installed;
+  if (!failure.is_not_found() && !is_damaged && !is_other) return fail(failure);
   log::warning("pipeline::publication", "publishing anew: {}", failure.text());
+  if (is_damaged && was_installed) TRY(project::set_aside((*transaction)->destination(project)));
   TRY(platform::remove_file(copy_path(project, **transaction)));
   TRY(set_publication_aside(project));
   return std::nullopt;

@@ -24,8 +24,8 @@ Result<> publish_final_output(const Path& project, PublicationTransaction& trans
                               const CancelToken& cancel);
 
 // Finishes what an earlier run has left: the committed transaction. Nothing when there is none, or
-// when its model can't be had any more and has to be published anew; the record then lies aside. A
-// final.ply that was changed after its publication is a failure.
+// when its model can't be had any more and has to be published anew; the record then lies aside,
+// and so does a final.ply that is damaged. One that somebody has changed since is a failure.
 Result<std::optional<PublicationTransaction>> finish_interrupted_publication(
     const Path& project, const CancelToken& cancel);
 

@@ -36,6 +36,8 @@ Result<PublishedOutput> verify(const Path& project, const PublicationTransaction
                                       *transaction.output_sha256, cancel);
   if (!mismatch && mismatch.error().is_not_found())
     return PublishedOutput{.state = PublishedState::kMissing};
+  if (!mismatch && mismatch.error().kind() == Error::Kind::kDamaged)
+    return PublishedOutput{.state = PublishedState::kDamaged, .mismatch = mismatch.error().text()};
   if (TRY(mismatch))
     return PublishedOutput{.state = PublishedState::kMismatch, .mismatch = std::string(**mismatch)};
   return PublishedOutput{.state = PublishedState::kVerified, .transaction = transaction};
@@ -44,6 +46,7 @@ Result<PublishedOutput> verify(const Path& project, const PublicationTransaction
 Result<> require(const PublishedOutput& output) {
   if (output.state == PublishedState::kMissing)
     return fail(Error::io(IoKind::kNotFound, "Published final.ply is missing"));
+  if (output.state == PublishedState::kDamaged) return damaged(output.mismatch);
   if (output.state == PublishedState::kMismatch) return fail(output.mismatch);
   return {};
 }

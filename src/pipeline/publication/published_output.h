@@ -10,7 +10,8 @@ namespace torvane::pipeline {
 enum class PublishedState {
   kNone,  // no publication was committed
   kMissing,
-  kMismatch,
+  kDamaged,   // no model can be read from it any more
+  kMismatch,  // somebody has put another model there
   kVerified,
 };
 
