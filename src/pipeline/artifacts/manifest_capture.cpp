@@ -62,11 +62,14 @@ Result<std::map<std::string, ArtifactManifest>> ManifestCapture::capture(
   };
 
   const InputCheckpoint& inputs = *state.inputs;
-  if (!inputs.prepared) return manifests;
+  if (inputs.sources.empty()) return manifests;
   request.upstream_identity = source_preparation_identity(state);
-  keep("prepared",
-       TRY(take("prepared", {paths.frames_dir, paths.colmap_frames_dir, paths.masks_dir}, request,
-                [&] { return build_prepared_manifest(request); })));
+  auto prepared = take("prepared", {paths.frames_dir, paths.colmap_frames_dir, paths.masks_dir},
+                       request, [&] { return build_prepared_manifest(request); });
+  // Captures that can't be proved yet are prepared again by the next run.
+  if (!inputs.prepared && !prepared) return manifests;
+  keep("prepared", TRY(std::move(prepared)));
+  if (!inputs.prepared) return manifests;
   if (state.features_complete) {
     database_ = TRY(reconstruction::fingerprint_colmap_database_stable(
         database_path(paths), cancel, database_ ? &*database_ : nullptr));

@@ -8,8 +8,8 @@ namespace torvane::pipeline {
 
 class ManifestCapture {
  public:
-  // Of all stages that the state calls finished. Fails while folders wait for the archive, and when
-  // a file changes meanwhile.
+  // Of all stages that the state calls finished, and of the captures that are prepared. Fails while
+  // folders wait for the archive, and when a file changes meanwhile.
   Result<std::map<std::string, ArtifactManifest>> capture(const project::ProjectPaths& paths,
                                                           const PipelineStateFile& state,
                                                           const std::string& attempt_id,

@@ -28,17 +28,14 @@ class Proof {
       : paths_(paths), state_(state), attempt_id_(attempt_id), cancel_(cancel) {}
 
   Result<> run() {
-    // A preparation that was interrupted goes on with the sources that are finished.
-    if (!state_.inputs->prepared) {
-      forget_stages(state_);
-      return finish(PipelineStage::kCreated);
-    }
-    const bool prepared =
+    const bool proved =
         state_.artifact_manifests.version == 2 &&
         TRY(prove("prepared", source_preparation_identity(state_), same_manifest,
                   [](const ManifestRequest& request) { return build_prepared_manifest(request); }));
-    if (!prepared) {
-      discard_preparation(state_);
+    if (!proved) discard_preparation(state_);
+    // A preparation that was interrupted goes on with the captures that are finished.
+    if (!state_.inputs->prepared) {
+      forget_stages(state_);
       return finish(PipelineStage::kCreated);
     }
     const bool imported = state_.inputs->imported_reconstruction;

@@ -1,4 +1,5 @@
 #include "base/sha256.h"
+#include "pipeline/artifacts/manifest_capture.h"
 #include "pipeline/artifacts/training_dataset.h"
 #include "pipeline/stages/scripted_captures.h"
 #include "pipeline/state/source_messages.h"
@@ -125,6 +126,74 @@ TEST_F(Stages, ACancelledRunGoesOnWhereItStopped) {
   }
 }
 
+TEST_F(Stages, WorkMayBeDeletedAndIsDoneAgain) {
+  colmap_knows(both(garden, house));
+  mapper_makes(1, both(garden, house));
+  const auto paths = projects.make({folder / "garden", folder / "house"});
+  const std::string end = generate(paths);
+  EXPECT_EQ(steps(), kEachOnce);
+  const std::pair<const char*, std::function<void()>> kDamages[] = {
+      {"all", [&] { std::filesystem::remove_all(paths.work_dir); }},
+      {"all of COLMAP", [&] { std::filesystem::remove_all(paths.colmap_dir); }},
+      {"a frame", [&] { std::filesystem::remove(paths.frames_dir / house[0]); }},
+      {"the database, and not what waits beside it", [&] {
+         std::filesystem::remove(paths.colmap_dir / "database.db");
+         write_file(paths.colmap_dir / "database.db-wal", "more");
+       }}};
+  for (const auto& [what, damage] : kDamages) {
+    // Positions had placed the model, which goes with the rest.
+    PipelineStateFile placed = state(paths);
+    placed.gps = GpsCheckpoint{.status = "complete", .output_identity = "of the placed model"};
+    ASSERT_TRUE(save_pipeline_state(paths, placed));
+    damage();
+    write("run", "0\n");  // COLMAP answers as before
+    EXPECT_EQ(generate(paths), end) << what;
+    EXPECT_EQ(steps(), kEachOnce) << what;
+    EXPECT_EQ(registered(paths), both(garden, house)) << what;
+  }
+}
+
+TEST_F(Stages, FramesOfAnInterruptedPreparationAreProved) {
+  colmap_knows(both(garden, house));
+  mapper_makes(1, both(garden, house));
+  const auto paths = projects.make({folder / "garden", folder / "house"});
+  {
+    process::RunContext stopped;
+    std::set<std::string> begun;
+    stopped.progress = [&](const process::StepProgress& step) {
+      if (step.source && !step.source->empty()) begun.insert(*step.source);
+      if (begun.size() == 2) stopped.cancel.cancel();
+    };
+    EXPECT_FALSE(dispatch_generation_run({.paths = paths, .engines = engines}, stopped));
+  }
+  ASSERT_EQ(state(paths).inputs->sources.size(), 1u);
+  write_file(paths.frames_dir / garden[0], "cut off");
+  generate(paths);
+  EXPECT_EQ(platform::read_file(paths.frames_dir / garden[0]), media::fixtures::jpeg({40, 30}));
+  EXPECT_EQ(steps(), kEachOnce);
+}
+
+TEST_F(Stages, ColmapIsToldTheFocalLengthOfPngPhotos) {
+  using namespace media::fixtures;
+  describe_known_colmap();
+  const std::string packet =
+      xmp("exif:FocalLength='4' exif:FocalPlaneXResolution='2540/2' exif:PixelXDimension='40' "
+          "exif:PixelYDimension='30' exif:FocalPlaneResolutionUnit='2'");
+  for (const char* name : {"0.png", "1.png"})
+    write_file(folder / "scans" / name, png({.width = 40, .height = 30}, xmp_chunk(packet)));
+  const Names scans = {"b0_s0000_frame_0000000000.png", "b0_s0000_frame_0000000001.png"};
+  colmap_knows(scans);
+  mapper_makes(1, scans);
+  const auto paths = projects.make({folder / "scans"});
+  generate(paths);
+  const Names commands = command_lines();
+  ASSERT_FALSE(commands.empty());
+  EXPECT_THAT(commands[0], HasSubstr("--ImageReader.camera_params 200,20,15,0"));
+  EXPECT_EQ(registered(paths), scans);
+  generate(paths);
+  EXPECT_THAT(steps(), ElementsAre());
+}
+
 TEST_F(Stages, ATouchedCaptureStopsTheRunBeforeAnyEngine) {
   const auto paths = projects.make({folder / "garden", folder / "house"});
   write_file(folder / "house/0.jpg", media::fixtures::jpeg({41, 30}));
@@ -243,10 +312,12 @@ TEST_F(Stages, AddedCapturesMustJoinTheProject) {
     before.inputs->execution_plan =
         ExecutionPlan{.success = c.success, .fallback = {.allow_algorithm_fallback = c.fallback}};
     before.inputs->sources = {{.id = std::string(kSourceProjectId), .names = garden}};
-    ASSERT_TRUE(save_pipeline_state(paths, before));
     for (const std::string& name : garden)
       for (const Path& frames : {paths.frames_dir, paths.colmap_frames_dir})
         write_file(frames / name, media::fixtures::jpeg({40, 30}));
+    before.artifact_manifests = {.version = 2,
+                                 .entries = *ManifestCapture().capture(paths, before, "run", {})};
+    ASSERT_TRUE(save_pipeline_state(paths, before));
     const bool refused = generate(paths).contains("补拍画面没有成功加入原项目");
     EXPECT_EQ(refused, !c.accepted);
     EXPECT_EQ(std::ranges::count(steps(), "mapper"), c.mapper_runs);
