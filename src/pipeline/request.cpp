@@ -11,12 +11,15 @@
 namespace torvane::pipeline {
 namespace {
 
-// Whoever names a capture without having looked at it means it as it is now.
+// Whoever names a capture without having looked at it means it as it is now; one that is added to a
+// project has been looked at.
 Result<> complete_captures(GenerationRequest& request) {
   auto* materials = std::get_if<MaterialInputs>(&request.inputs.value);
   if (!materials) return {};
   for (MaterialInput& material : materials->items) {
-    if (!material.identity) material.identity = TRY(compute_input_identity(material.source));
+    if (!material.identity)
+      material.identity = request.reshoot ? request.reshoot->options.input_identity
+                                          : TRY(compute_input_identity(material.source));
     if (request.reshoot && !material.camera_relation)
       material.camera_relation = request.reshoot->options.camera_relation;
   }

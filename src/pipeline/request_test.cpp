@@ -100,7 +100,13 @@ TEST_F(Requests, AddToAFinishedProjectInAProjectOfTheirOwn) {
                                    {.condition = ModelCondition::kGood,
                                     .camera_relation = CameraRelation::kSame,
                                     .allow_fallback = false,
-                                    .source_identity = inspection.source_identity}};
+                                    .source_identity = inspection.source_identity,
+                                    .input_identity = "of earlier photos"}};
+  EXPECT_THAT(prepare_generation_request(request, run).error().text(),
+              testing::HasSubstr("INPUT_CHANGED: 素材文件已发生变化"));
+  EXPECT_FALSE(platform::path_exists(request.intent.project_path));
+  request.reshoot->options.input_identity =
+      *compute_input_identity(InputSource{ImageFolder{folder / "new"}});
   const auto paths = prepare_generation_request(request, run);
   ASSERT_TRUE(paths) << paths.error().text();
   EXPECT_THAT(bound, testing::ElementsAre("garden_补拍"));

@@ -99,8 +99,11 @@ TEST_F(GenerationTasks, AddCapturesToTheProjectThatTheUserHasSeen) {
   for (const char* name : {"0.jpg", "1.jpg"})
     garden.write(capture / name, media::fixtures::jpeg({40, 30}));
   const auto seen = *pipeline::inspect_reshoot_source_project(garden.paths.id, {});
-  const pipeline::ReshootOptions options{.camera_relation = CameraRelation::kSame,
-                                         .source_identity = seen.source_identity};
+  const pipeline::ReshootOptions options{
+      .camera_relation = CameraRelation::kSame,
+      .source_identity = seen.source_identity,
+      .input_identity =
+          *pipeline::compute_input_identity(pipeline::InputSource{pipeline::ImageFolder{capture}})};
   TaskService tasks(*generation_setup(folder / "records", engines));
   TaskRequest request{.input_path = capture,
                       .projects_root = folder / "projects",

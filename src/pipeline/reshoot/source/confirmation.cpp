@@ -1,5 +1,6 @@
 #include "pipeline/reshoot/source/confirmation.h"
 
+#include "media/input_identity.h"
 #include "pipeline/inputs/request_validation.h"
 #include "pipeline/reshoot/source/own_material.h"
 
@@ -8,6 +9,7 @@ namespace {
 
 // What was found in the captures and what the user has made of it.
 struct Capture {
+  std::string identity;
   media::ProjectionDetection detection;
   VideoProjection projection = VideoProjection::kAuto;
 };
@@ -18,7 +20,8 @@ Result<Capture> look_at(const engines::EnginePaths& engines, const MaterialInput
   auto analysis = TRY(analyze_material(engines, material, Quality::kFast, {}, run));
   const auto projection = TRY(
       media::resolve_input_projection_choice(material.projection, analysis.projection_detection));
-  return Capture{std::move(analysis.projection_detection), projection};
+  return Capture{std::move(analysis.identity), std::move(analysis.projection_detection),
+                 projection};
 }
 
 Result<> check_capture(const ConfirmedReshoot& project, const MaterialInput& material,
@@ -60,6 +63,10 @@ Result<ConfirmedReshoot> confirm_reshoot(const engines::EnginePaths& engines,
       return unanswered("camera_relation");
   }
   if (request.options.source_identity.empty()) return unanswered("source_project");
+  for (size_t i = 0; i < captures.size(); ++i)
+    if (captures[i].identity !=
+        materials->items[i].identity.value_or(request.options.input_identity))
+      return fail("INPUT_CHANGED: " + media::material_changed_error().detail());
 
   ConfirmedReshoot confirmed;
   confirmed.source = TRY(validate_reshoot_source_snapshot(request.source_project_id, run.cancel));

@@ -26,6 +26,8 @@ class Confirmation : public testing::Test {
   }
   std::string refusal(const GenerationInputs& inputs) {
     const std::string before = project->files();
+    if (const auto* captures = std::get_if<MaterialInputs>(&inputs.value))
+      request.options.input_identity = compute_input_identity(captures->items[0].source).value();
     const auto confirmed = confirm_reshoot({}, request, inputs, run);
     EXPECT_EQ(project->files(), before);
     return confirmed ? "" : confirmed.error().text();

@@ -3,24 +3,43 @@
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/reshoot/snapshot/source_context.h"
+#include "pipeline/state/run_documents.h"
 #include "platform/file_comparison.h"
 #include "platform/files.h"
+#include "project/project_documents.h"
+#include "project/working_folders.h"
 
 namespace torvane::pipeline {
 namespace {
+
+void add_originals(const PipelineStateFile& state, std::vector<Path>& files) {
+  if (!state.inputs) return;
+  for (const SourceCheckpoint& capture : state.inputs->sources)
+    std::ranges::copy(capture.originals, std::back_inserter(files));
+}
 
 // The user's files, and what the project itself keeps of them: photos are there unchanged, also
 // when the user's are gone.
 std::vector<Path> own_files(const ValidatedReshootSource& source) {
   std::vector<Path> files;
-  for (const SourceCheckpoint& capture : source.state.inputs->sources)
-    std::ranges::copy(capture.originals, std::back_inserter(files));
+  add_originals(source.state, files);
   for (const std::string& name : source.names) files.push_back(source.frames / name);
+  // A project that was itself added to another one has taken that one's frames, and only that one
+  // knows from which videos.
+  std::set<Uuid> seen;
+  for (auto earlier = source.metadata.reshoot;
+       earlier && seen.insert(earlier->source_project_id).second;) {
+    const auto project = project::load_indexed_project(earlier->source_project_id);
+    if (!project) break;
+    const auto state =
+        load_pipeline_state(project::build_project_paths(project->id, project->folder));
+    if (state) add_originals(*state, files);
+    earlier = project->metadata.reshoot;
+  }
   return files;
 }
 
-// Where the project has itself been added to another one, it knows the captures of that one by
-// their identity alone.
+// Of projects that are gone the captures are known by their identity.
 Result<bool> is_inherited(const ValidatedReshootSource& source, const InputSource& capture,
                           const CancelToken& cancel) {
   if (!find_source_project(source.state.inputs->sources)) return false;
@@ -51,11 +70,9 @@ Result<bool> share_identical_file(const std::vector<Path>& a, const std::vector<
 Result<> reject_reused_source_material(const ValidatedReshootSource& source,
                                        const InputSource& capture, const CancelToken& cancel) {
   const std::vector<Path> files = TRY(list_input_sources(capture));
-  const auto project = platform::real_path(source.paths.root);
-  const bool inside = project && std::ranges::any_of(files, [&](const Path& file) {
-                        const auto real = platform::real_path(file);
-                        return real && is_inside(*real, *project);
-                      });
+  const bool inside = std::ranges::any_of(files, [&](const Path& file) {
+    return project::resolve_in_project(source.paths.root, file).has_value();
+  });
   if (inside || TRY(is_inherited(source, capture, cancel)) ||
       TRY(share_identical_file(own_files(source), files, cancel)))
     return fail("补拍时不能再次使用原素材，请选择新拍摄的视频或图片序列。");

@@ -1,11 +1,13 @@
 #include "pipeline/reshoot/source/prepared_pictures.h"
 
 #include "base/threads.h"
+#include "media/input_identity.h"
 #include "media/pictures/image_projection.h"
 #include "media/pictures/picture.h"
 #include "media/working_images.h"
 #include "pipeline/artifacts/stage_reuse.h"
 #include "pipeline/reshoot/snapshot/source_context.h"
+#include "platform/files.h"
 #include "reconstruction/colmap/model_files.h"
 
 namespace torvane::pipeline {
@@ -38,6 +40,32 @@ Result<> add_inherited(const project::ProjectPaths& paths, const SourceCheckpoin
     const auto picture = inherited.find(name);
     if (picture == inherited.end()) return snapshot_mapping_error();
     TRY(add({name}, picture->second, pictures));
+  }
+  return {};
+}
+
+// Prepared photos are second names of the user's own. Who edits such a photo in place changes what
+// COLMAP has seen, and nothing else shows that.
+Result<> check_photos_unedited(const project::ProjectPaths& paths, const PipelineStateFile& state,
+                               const CancelToken& cancel) {
+  const auto& manifests = state.artifact_manifests.entries;
+  const auto prepared = manifests.find("prepared");
+  if (prepared == manifests.end()) return {};
+  std::map<std::string_view, const ArtifactFile*> recorded;
+  for (const ArtifactFile& file : prepared->second.files) recorded[file.relative_path] = &file;
+  for (const SourceCheckpoint& source : state.inputs->sources) {
+    if (source.video || source.names.size() != source.originals.size()) continue;
+    for (size_t i = 0; i < source.names.size(); ++i) {
+      const Path frame = paths.frames_dir / source.names[i];
+      const auto own = platform::file_status(frame),
+                 original = platform::file_status(source.originals[i]);
+      if (!own || !original || !own->same_file(*original)) continue;
+      const ArtifactFile now = TRY(fingerprint_artifact_file(paths.root, frame, false, cancel));
+      const auto then = recorded.find(now.relative_path);
+      if (then != recorded.end() && *then->second != now)
+        return fail(
+            media::material_changed_error().with_context("path=" + shown(source.originals[i])));
+    }
   }
   return {};
 }
@@ -83,7 +111,8 @@ Result<std::map<std::string, media::PictureSize>> check_prepared_pictures(
     sizes.at(names[i]) = TRY(media::read_image_projection_info(frame)).stored_size;
     return {};
   };
-  const auto checked = parallel_for(names.size(), cancel, check, media::kDecodingThreads);
+  auto checked = check_photos_unedited(paths, state, cancel);
+  if (checked) checked = parallel_for(names.size(), cancel, check, media::kDecodingThreads);
   if (!checked) return incomplete_pictures(checked.error());
   return sizes;
 }

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "json/json.h"
+#include "pipeline/artifacts/manifests.h"
 #include "pipeline/publication/transaction.h"
 #include "pipeline/reshoot/snapshot/snapshot_creation.h"
 #include "pipeline/reshoot/snapshot/source_context.h"
@@ -114,6 +115,15 @@ TEST_F(ReshootSource, EachDamageHasItsSentence) {
       {"a frame is gone",
        [&](Project p) { ASSERT_TRUE(platform::remove_file(first(p.paths.frames_dir))); },
        incomplete},
+      {"a photo was edited in place",
+       [&](Project p) {
+         p.change_state([&](PipelineStateFile& state) {
+           state.artifact_manifests.entries["prepared"].files = {
+               *fingerprint_artifact_file(p.paths.root, first(p.paths.frames_dir), false, {})};
+         });
+         ASSERT_TRUE(platform::File::append(p.photos / "1.jpg")->write("a caption"));
+       },
+       "素材文件已发生变化，请重新分析后再生成\npath="},
       {"COLMAP saw a narrower picture",
        [&](Project p) {
          p.write(first(p.paths.colmap_frames_dir), media::fixtures::jpeg({63, 48}));
@@ -217,6 +227,18 @@ TEST_F(ReshootSource, MayHaveAddedToAProjectItself) {
   ASSERT_TRUE(source) << source.error().text();
   EXPECT_FALSE(reject_reused_source_material(*source, video, {})) << "the first project's own";
   EXPECT_TRUE(reject_reused_source_material(*source, other, {}));
+
+  // As long as the first project is there, a renamed copy is known, too.
+  const platform::TemporaryFolder elsewhere;
+  const TestSource first(elsewhere.path());
+  first.change_state([&](PipelineStateFile& state) {
+    state.inputs->sources.push_back({.id = "walk", .originals = {folder / "walk.mp4"}});
+  });
+  ValidatedReshootSource grown = *source;
+  grown.metadata.reshoot.emplace().source_project_id = first.paths.id;
+  project.write(folder / "copy.mp4", "walk.mp4");
+  EXPECT_FALSE(reject_reused_source_material(grown, {VideoFile{folder / "copy.mp4"}}, {}));
+  EXPECT_TRUE(reject_reused_source_material(grown, other, {}));
   take_over({names[0]});
   EXPECT_EQ(validate_reshoot_source_snapshot(project.paths.id, {}).error().detail(),
             "Reshoot snapshot source mapping is inconsistent");
