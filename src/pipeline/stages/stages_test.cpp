@@ -83,7 +83,7 @@ TEST_F(Stages, LargeCapturesAreComparedWhereTheyLookAlike) {
   std::optional<PipelineStage> stage;
   run.progress = [&](const process::StepProgress& step) {
     if (step.stage) stage = step.stage;
-    if (stage == PipelineStage::kMatching && step.fraction && step.total != 0)
+    if (stage == PipelineStage::kMatching && step.fraction.value_or(0) > 0)
       progress.push_back(*step.fraction);
   };
   const auto paths = projects.make({folder / "garden", folder / "house"});
