@@ -24,6 +24,7 @@
 #include "commands/projects/detail.h"
 #include "commands/projects/open_location.h"
 #include "commands/projects/overview.h"
+#include "commands/projects/remaining_time.h"
 #include "commands/projects/runtime_status.h"
 #include "commands/settings/engine_health.h"
 #include "commands/settings/graphics_cards.h"
@@ -106,6 +107,7 @@ const Command kCommands[] = {
     COMMAND(phone_link_stop),
     // projects/
     COMMAND(delete_project),
+    COMMAND(estimate_project_runtime),
     COMMAND(get_app_runtime_status),
     COMMAND(get_project_overview),
     COMMAND(get_project_task_detail),

@@ -11,7 +11,8 @@ bool is_processor(const process::TrainerGpuDevice& card) { return card.driver ==
 
 std::optional<RuntimeEstimate> estimate_materials_generation_time(
     const std::vector<MaterialInput>& materials, const std::vector<MaterialAnalysis>& captures,
-    Quality quality, const process::TrainerGpuDevice& card, uint64_t project_pictures) {
+    Quality quality, const process::TrainerGpuDevice& card, uint64_t project_pictures,
+    const std::optional<presets::ResolvedBrushTrainingPreset>& preset) {
   PlannedRun run{.quality = quality};
   const std::optional<uint64_t> memory_mib = card.total_memory_mb;
   if (is_processor(card)) run.processor_threads = platform::free_threads();
@@ -38,7 +39,7 @@ std::optional<RuntimeEstimate> estimate_materials_generation_time(
   const presets::PlannerResolutionPlan plan = presets::select_initial_brush_profile(
       quality, memory_mib, size.width, size.height, first.video.has_value());
   run.working_width = plan.working_width;
-  run.preset = presets::brush_preset_for_plan(quality, memory_mib, plan);
+  run.preset = preset ? preset : presets::brush_preset_for_plan(quality, memory_mib, plan);
   run.calibration_key = plan.policy_version;
   // Without a history of this machine the estimate is a general one.
   auto history = collect_runtime_history().value_or(std::vector<FinishedRun>());

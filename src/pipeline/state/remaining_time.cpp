@@ -1,0 +1,68 @@
+#include "pipeline/state/remaining_time.h"
+
+#include <cmath>
+
+#include "base/numbers.h"
+
+namespace torvane::pipeline {
+namespace {
+
+struct Progress {
+  std::string_view next;  // the step that the run goes on with
+  double finished = 0;    // share of the whole
+};
+
+Progress progress_of(const PipelineStateFile& state) {
+  const bool has_frames = (state.frames && state.frames->extracted_frames.value_or(0) > 0) ||
+                          (state.inputs && state.inputs->prepared);
+  if (state.brush_complete) return {"结果发布", 0.98};
+  if (state.reconstruction_complete) return {"Brush 训练", 0.6};
+  if (state.matching_complete) return {"相机重建", 0.45};
+  if (state.features_complete) return {"顺序匹配", 0.32};
+  if (has_frames) return {"特征提取", 0.2};
+  return {"画面提取", 0};
+}
+
+// What the run has found out, else what is found now.
+Result<MaterialAnalysis> look_at(const engines::EnginePaths& engines, const MaterialInput& material,
+                                 const PipelineStateFile& state, process::RunContext& run) {
+  const auto& sources = state.inputs->sources;
+  const auto known = std::ranges::find(sources, material.id, &SourceCheckpoint::id);
+  const bool has_facts =
+      known != sources.end() && !known->names.empty() && (known->image_sequence || known->video);
+  if (!has_facts)
+    return analyze_material(engines, material, state.preset, state.generation_policy, run);
+  MaterialAnalysis analysis{
+      .id = material.id, .video = known->video, .image_sequence = known->image_sequence};
+  analysis.plan.emplace().estimated_frames = known->names.size();
+  return analysis;
+}
+
+}  // namespace
+
+Result<RuntimeEstimate> estimate_remaining_time(const engines::EnginePaths& engines,
+                                                const PipelineStateFile& state,
+                                                const process::TrainerGpuDevice& card,
+                                                process::RunContext& run) {
+  const auto* materials =
+      state.inputs ? std::get_if<MaterialInputs>(&state.inputs->request.value) : nullptr;
+  if (!materials) return fail("The saved task inputs are missing");
+  std::vector<MaterialAnalysis> captures;
+  for (const MaterialInput& material : materials->items)
+    captures.push_back(TRY(look_at(engines, material, state, run)));
+  const SourceCheckpoint* project = find_source_project(state.inputs->sources);
+  auto estimate = estimate_materials_generation_time(materials->items, captures, state.preset, card,
+                                                     project ? project->names.size() : 0,
+                                                     state.brush_training.resolved);
+  if (!estimate) return fail("The saved task inputs are missing");
+
+  const Progress progress = progress_of(state);
+  for (uint64_t* time :
+       {&estimate->estimated_ms, &estimate->lower_bound_ms, &estimate->upper_bound_ms})
+    *time = std::max<uint64_t>(
+        1000, to_count(std::round(static_cast<double>(*time) * (1 - progress.finished))));
+  estimate->basis = fmt::format("{}；从{}继续", estimate->basis, progress.next);
+  return *estimate;
+}
+
+}  // namespace torvane::pipeline

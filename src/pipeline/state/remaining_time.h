@@ -1,0 +1,15 @@
+// How long a project's generation will still take.
+#pragma once
+
+#include "pipeline/state/materials_estimate.h"
+#include "pipeline/state/state_file.h"
+
+namespace torvane::pipeline {
+
+// What is finished is left out. Captures that the run hasn't come to yet are looked at.
+Result<RuntimeEstimate> estimate_remaining_time(const engines::EnginePaths& engines,
+                                                const PipelineStateFile& state,
+                                                const process::TrainerGpuDevice& card,
+                                                process::RunContext& run);
+
+}  // namespace torvane::pipeline

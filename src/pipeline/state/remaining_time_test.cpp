@@ -1,0 +1,37 @@
+#include "pipeline/state/remaining_time.h"
+
+#include <gtest/gtest.h>
+
+namespace torvane::pipeline {
+namespace {
+
+TEST(RemainingTime, LeavesOutWhatIsFinished) {
+  PipelineStateFile state;
+  MaterialInput photos{.id = "a", .source = {ImageFolder{"/photos"}}};
+  state.inputs.emplace().request = {MaterialInputs{{photos}}};
+  SourceCheckpoint& source = state.inputs->sources.emplace_back();
+  source.id = "a";
+  source.names.resize(60);
+  source.image_sequence = {.image_count = 60, .width = 1280, .height = 720};
+  process::RunContext run;
+  const auto left = [&] {
+    const auto estimate = estimate_remaining_time({}, state, {.driver = "x"}, run);
+    EXPECT_TRUE(estimate) << estimate.error().text();
+    return estimate.value_or(RuntimeEstimate()).estimated_ms;
+  };
+  const double whole = left();
+  std::pair<bool*, double> steps[] = {{&state.inputs->prepared, 0.8},
+                                      {&state.features_complete, 0.68},
+                                      {&state.matching_complete, 0.55},
+                                      {&state.reconstruction_complete, 0.4},
+                                      {&state.brush_complete, 0.02}};
+  for (const auto& [flag, share] : steps) {
+    *flag = true;
+    EXPECT_NEAR(left(), std::max(1000.0, whole * share), 1) << share;
+  }
+  state.inputs.reset();
+  EXPECT_FALSE(estimate_remaining_time({}, state, {}, run));
+}
+
+}  // namespace
+}  // namespace torvane::pipeline
