@@ -36,8 +36,11 @@ test('a web page begins with what is on the screen, in the user’s language', (
 
 test('a cancelled export ends in the program too, and the next one begins', () =>
   sharing(async (page) => {
+    const hold = (holds: boolean) => page.evaluate((holds) => ((globalThis as any).stand_in.world.holds_exports = holds), holds);
+    await hold(true);
     await page.getByRole('button', { name: 'SOG' }).click();
     await page.getByRole('button', { name: 'Cancel' }).click();
+    await hold(false);
     await page.getByRole('button', { name: 'Compressed PLY' }).click();
     await page.getByText('edit.compressed.ply').waitFor();
     expect(await sent(page, 'cancel_gaussian_model_export')).toBeTruthy();
@@ -45,9 +48,13 @@ test('a cancelled export ends in the program too, and the next one begins', () =
 
 test('another model opens when the export has ended', () =>
   sharing(async (page) => {
-    await page.getByRole('button', { name: 'Web page' }).click();
+    await page.getByRole('button', { name: 'Video' }).click();
+    await page.getByRole('button', { name: 'Make the video' }).click();
+    await page.getByRole('progressbar', { name: 'Video' }).waitFor();
     await page.getByRole('option', { name: 'Blue vase' }).click();
     await page.getByText('“Garden pavilion” is being exported.').waitFor();
+    expect(await sent(page, 'release_gaussian_preview')).toBeUndefined();
+    await page.getByRole('button', { name: 'Cancel the export' }).click();
     await tools(page).waitFor();
     expect(await sent(page, 'release_gaussian_preview')).toBeTruthy();
   }));

@@ -48,8 +48,10 @@ export const transfer = {
   },
   prepare_gaussian_model_export: () => ({ exportId: session, fileSize: scene.length, splatCount: 30_000, shBands: 1 }),
   start_gaussian_model_encoding: () => names[format],
-  read_gaussian_model_export_chunk: (_body: never, headers: Headers) =>
-    piece(headers.get('x-kestrano-export-file') === 'output' ? file : scene, headers),
+  async read_gaussian_model_export_chunk(_body: never, headers: Headers) {
+    while (world.holds_exports) await new Promise((go_on) => setTimeout(go_on, 50));
+    return piece(headers.get('x-kestrano-export-file') === 'output' ? file : scene, headers);
+  },
   write_gaussian_model_export_chunk: append,
   complete_gaussian_model_export({ validation }: { validation?: { splatCount: number; shBands: number } }) {
     if (format !== 'ply' && validation?.splatCount !== 30_000) throw '导出回读校验失败：Gaussian 数量或 SH 阶数发生变化';

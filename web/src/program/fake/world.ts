@@ -121,6 +121,7 @@ export function tell(changed: TaskRecord) {
 
 export const world = {
   coming: '', // the name of the model that is being imported
+  holds_exports: false, // as a slow disk would
   // What the user picks in the system's dialogs.
   chosen: ['/home/ann/Videos/courtyard-walk.mp4', '/home/ann/Pictures/detail-photos'],
   gpu: {
