@@ -3,7 +3,7 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { chromium, type Browser, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect } from 'vitest';
-import type { PipelineEvent, TaskRecord } from '../src/program/by_hand';
+import type { PipelineEvent, TaskRecord } from '../src/program/records';
 
 const built = new URL('../../build/pages-under-test/', import.meta.url).pathname;
 const types: Record<string, string> = { html: 'text/html', js: 'text/javascript', css: 'text/css', jpg: 'image/jpeg' };

@@ -3,7 +3,7 @@
 import { convert } from '../encode/convert';
 import { has_bit, type Bits } from '../model/bits';
 import { pieces_of, read_splats } from '../model/read';
-import type { GaussianEditing, GaussianFileFormat, GaussianPreview, ModelFormat } from '../program/by_hand';
+import type { GaussianEditing, GaussianFileFormat, GaussianPreview, ModelFormat } from '../program/records';
 import { answer_with } from '../program/call';
 
 const never = new AbortController().signal;

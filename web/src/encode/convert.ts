@@ -1,5 +1,5 @@
 // The page's side of the encoder: starts it, and reads and writes for it.
-import type { GaussianFileFormat, ModelFormat } from '../program/by_hand';
+import type { GaussianFileFormat, ModelFormat } from '../program/records';
 import type { Facts } from './decode';
 import type { Adjustment } from './spz';
 

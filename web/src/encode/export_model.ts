@@ -6,9 +6,8 @@ import {
   read_gaussian_model_export_chunk,
   start_gaussian_model_encoding,
   write_gaussian_model_export_chunk,
-  type ExportedModel,
-  type ModelFormat,
-} from '../program/by_hand';
+} from '../program/commands';
+import type { ExportedModel, ModelFormat } from '../program/records';
 import { convert, type Traffic } from './convert';
 
 interface Wishes {

@@ -5,8 +5,8 @@ import {
   complete_gaussian_import,
   read_gaussian_import_chunk,
   write_gaussian_import_chunk,
-  type ProjectSummary,
-} from '../program/by_hand';
+} from '../program/commands';
+import type { ProjectSummary } from '../program/records';
 import { convert, type Traffic } from './convert';
 
 interface Found {

@@ -1,7 +1,8 @@
 // Commands refuse in several forms: a text, an object with a code, or one with a code alone. Tasks and
 // projects keep what went wrong with them. All of that is a Failure here; the program itself knows what
 // each means and what helps, and `explain` asks it.
-import { explain_failure, type Explanation, type ProjectSummary, type TaskRecord } from './by_hand';
+import { explain_failure } from './commands';
+import type { Failure as Explanation, ProjectSummary, TaskRecord } from './records';
 import { Refusal } from './call';
 
 export interface Failure {
@@ -20,7 +21,10 @@ export function failure_of(refusal: unknown): Failure {
 }
 
 // Why a generation has ended without a model; nothing when the user has stopped it.
-export function failure_of_task(task: TaskRecord | null, project: ProjectSummary | null): Failure | null {
+export function failure_of_task(
+  task: Pick<TaskRecord, 'status' | 'error'> | null,
+  project: ProjectSummary | null,
+): Failure | null {
   if (task?.status === 'cancelled') return null;
   if (task?.error) return task.error;
   return project?.failureMessage ? { code: '', message: project.failureMessage } : null;

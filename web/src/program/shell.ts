@@ -1,6 +1,6 @@
 // What the window around the pages does for them: the system's own dialogs and files that are dropped.
 import { t } from '../state/preferences.svelte';
-import { choose_paths } from './by_hand';
+import { choose_paths } from './commands';
 
 export const capture_extensions = ['mp4', 'mov', 'jpg', 'jpeg', 'png'];
 export const model_extensions = ['ply', 'sog', 'spz', 'splat', 'ksplat'];

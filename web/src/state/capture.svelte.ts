@@ -1,5 +1,5 @@
 // One of the captures that a model will be made of.
-import type { MaterialAnalysis, MaterialInput } from '../program/by_hand';
+import type { MaterialAnalysis, MaterialInput } from '../program/records';
 import type { Failure } from '../program/failures';
 import type { Draft } from './draft.svelte';
 import { file_name } from './library.svelte';
@@ -40,7 +40,7 @@ export class Capture {
   }
 
   as_input(): MaterialInput {
-    const few = this.draft.source_id !== null || this.answers.confirmedSmallImages;
+    const few = this.draft.source_id !== null || this.answers.confirmedSmallImages === true;
     const { identity = null, projectionDetection } = this.found ?? {};
     const projection = projectionDetection?.confirmedErp ? 'equirectangular' : 'perspective';
     return { ...this.item!, projection, ...this.answers, confirmedSmallImages: few, identity };

@@ -1,5 +1,5 @@
 // What the steps of a generation have brought, as its events tell it.
-import type { PipelineEvent } from '../program/by_hand';
+import type { PipelineEvent } from '../program/records';
 
 export interface Counts {
   pictures?: number;

@@ -1,5 +1,5 @@
 // The model that the user is about to delete. The question is asked wherever it was started.
-import { delete_project } from '../program/by_hand';
+import { delete_project } from '../program/commands';
 import { failure_of, type Failure } from '../program/failures';
 import { library, read_library, type Entry } from './library.svelte';
 import { forget_picture } from './pictures.svelte';

@@ -8,14 +8,16 @@ import {
   inspect_reshoot_source,
   probe_reshoot_input,
   start_gui_inputs,
-  type GenerationPolicy,
-  type GpuSelection,
-  type MaterialInput,
-  type ModelCondition,
-  type Quality,
-  type ReshootSourceInspection,
-  type RuntimeEstimate,
-} from '../program/by_hand';
+} from '../program/commands';
+import type {
+  GenerationPolicy,
+  GpuSelection,
+  MaterialInput,
+  ModelCondition,
+  Quality,
+  ReshootSourceInspection,
+  RuntimeEstimate,
+} from '../program/records';
 import { failure_of, type Failure } from '../program/failures';
 import { has_extension } from '../program/shell';
 import { Capture } from './capture.svelte';
@@ -198,6 +200,7 @@ export class Draft {
             sourceIdentity: this.source.sourceIdentity,
             inputIdentity: JSON.stringify(items.map(({ identity }) => identity)),
             projection: this.source.projection,
+            imageMatchingStrategy: 'exhaustive',
           },
         }),
       });
@@ -216,7 +219,7 @@ export class Draft {
   }
 
   #policy(): GenerationPolicy {
-    return { version: 7, autoRetryEnabled: this.retries, frameSamplingFps: this.frames_per_second };
+    return { version: 7, autoRetryEnabled: this.retries, frameSamplingRatio: null, frameSamplingFps: this.frames_per_second };
   }
 }
 

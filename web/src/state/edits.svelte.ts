@@ -1,9 +1,12 @@
 // What the user does to a model saves itself a moment later, as a new revision. Undone things are saved
 // again the same way.
 import {
-  apply_gaussian_cleanup, begin_gaussian_edit_save, commit_gaussian_edit_save, save_gaussian_transform,
-  type CleanupStrength, type GaussianPreview,
-} from '../program/by_hand';
+  apply_gaussian_cleanup,
+  begin_gaussian_edit_save,
+  commit_gaussian_edit_save,
+  save_gaussian_transform,
+} from '../program/commands';
+import type { CleanupStrength, GaussianPreview } from '../program/records';
 import { failure_of, type Failure } from '../program/failures';
 import type { Bits } from '../model/bits';
 import type { Edits, EditState } from '../model/edits';
@@ -62,7 +65,7 @@ export class SavedEdits {
   tidy(strength: CleanupStrength | null): Promise<void> {
     clearTimeout(this.timer);
     return this.then(async () => {
-      const { editing, mask } = await apply_gaussian_cleanup({ projectId: this.project, strength });
+      const { editing, mask } = await apply_gaussian_cleanup({ projectId: this.project, strength: strength ?? undefined });
       const deleted: Bits = new Uint8Array(mask);
       this.revision = editing.revision;
       this.saved = { ...this.saved, deleted, crop: null };

@@ -1,7 +1,7 @@
 // What is being made of a model for others. There is one at a time, and it goes on while another model is
 // looked at; the program opens that one when it has ended.
 import type { Adjustment } from '../encode/spz';
-import type { ModelFormat, ProjectSummary, VideoOrientation } from '../program/by_hand';
+import type { ModelFormat, ProjectSummary, VideoOrientation } from '../program/records';
 import { failure_of, type Failure } from '../program/failures';
 import type { OpenModel } from './model.svelte';
 import { preferences } from './preferences.svelte';

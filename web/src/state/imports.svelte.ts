@@ -1,12 +1,8 @@
 // Models from elsewhere on their way into the list. The program takes one at a time; the others wait.
 // They go on when another screen is shown.
 import { import_model } from '../encode/import_model';
-import {
-  probe_gaussian_import,
-  select_gaussian_import_source,
-  type GaussianImportSelection,
-  type ImportModel,
-} from '../program/by_hand';
+import { probe_gaussian_import, select_gaussian_import_source } from '../program/commands';
+import type { ImportSelection as GaussianImportSelection, ImportModel } from '../program/records';
 import { failure_of, type Failure } from '../program/failures';
 import { read_library } from './library.svelte';
 import { show, view } from './view.svelte';

@@ -2,22 +2,23 @@
 // its tasks tell. Screens read it and keep no copies.
 import { counts_in, type Counts } from './counts';
 import { failure_of, type Failure } from '../program/failures';
-import {
-  estimate_project_runtime,
-  get_project_overview,
-  get_shared_task,
-  get_shared_tasks,
-  listen,
-  type ProjectSummary,
-  type ProjectSummaryStatus,
-  type TaskRecord,
-  type TaskStatus,
-} from '../program/by_hand';
+import { estimate_project_runtime, listen } from '../program/by_hand';
+import { get_project_overview, get_shared_task, get_shared_tasks } from '../program/commands';
+import type {
+  ProjectSummary,
+  ProjectSummaryStatus,
+  TaskRecord,
+  TaskStatus,
+  TaskUpdateView,
+} from '../program/records';
+
+// As the program remembers it, or as "task-update" tells it.
+export type Task = TaskRecord | TaskUpdateView;
 
 export class Entry {
   // One of them is always there. A task has no project in its first moments.
   project = $state.raw<ProjectSummary | null>(null);
-  task = $state.raw<TaskRecord | null>(null);
+  task = $state.raw<Task | null>(null);
   status = $state<ProjectSummaryStatus>('interrupted');
   // When the generation is expected to end, in the clock's milliseconds.
   ends_at = $state<number | null>(null);
@@ -115,11 +116,11 @@ function entry_of_project(id: string | null) {
   return library.entries.find(({ project, task }) => id !== null && (project?.id === id || task?.project_id === id));
 }
 
-function waits_or_runs(task: TaskRecord) {
+function waits_or_runs(task: Task) {
   return task.status === 'created' || project_status[task.status] === 'running';
 }
 
-function with_task(entry: Entry, task: TaskRecord) {
+function with_task(entry: Entry, task: Task) {
   entry.task = task;
   entry.status = project_status[task.status];
   return entry;
@@ -134,7 +135,7 @@ async function look_ahead(entry: Entry) {
   entry.ends_at = estimate && Date.now() + estimate.estimatedMs;
 }
 
-function take_update(task: TaskRecord) {
+function take_update(task: Task) {
   const entry = find_entry(task.task_id) ?? entry_of_project(task.project_id);
   const before = entry?.task;
   const is_old = before?.task_id === task.task_id ? before.revision > task.revision : before && before.created_at > task.created_at;

@@ -1,14 +1,12 @@
 // What this computer has to make models with.
-import {
-  check_engines,
-  get_gpu_settings,
-  set_gpu_settings,
-  type EngineCheck,
-  type GpuSelection,
-  type GpuSettings,
-  type HardwareSettings,
-  type TrainerGpuDevice,
-} from '../program/by_hand';
+import { check_engines, get_gpu_settings, set_gpu_settings } from '../program/commands';
+import type {
+  EngineCheck,
+  GpuSelection,
+  GpuSettings,
+  HardwareSettings,
+  TrainerGpuDevice,
+} from '../program/records';
 import { failure_of, type Failure } from '../program/failures';
 
 export const machine = $state({

@@ -1,6 +1,11 @@
 // The model that is open: read from the program, shown on a canvas, changed by the tools.
 import { Vec3, Vec4 } from 'playcanvas';
-import { prepare_gaussian_preview, read_gaussian_preview_chunk, release_gaussian_preview, type GaussianPreview } from '../program/by_hand';
+import {
+  prepare_gaussian_preview,
+  read_gaussian_preview_chunk,
+  release_gaussian_preview,
+} from '../program/commands';
+import type { GaussianPreview } from '../program/records';
 import { failure_of, type Failure } from '../program/failures';
 import { count_bits, type Bits } from '../model/bits';
 import type { View } from '../model/camera';

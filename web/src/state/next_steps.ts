@@ -1,6 +1,7 @@
 // What can be done about a failure, as buttons: the program names the steps, the place knows how to
 // take them.
-import { reveal_file, type Explanation, type FailureAction } from '../program/by_hand';
+import { reveal_file } from '../program/commands';
+import type { Failure as Explanation, FailureAction } from '../program/records';
 import { running_entry } from './library.svelte';
 import { t } from './preferences.svelte';
 import { show } from './view.svelte';

@@ -1,7 +1,7 @@
 // What a generation is doing, in the words of the list and of its own screen.
-import type { PipelineStage, TaskRecord } from '../program/by_hand';
+import type { PipelineStage } from '../program/records';
 import { count, date, forecast } from '../text/format';
-import type { Entry } from './library.svelte';
+import type { Entry, Task } from './library.svelte';
 import { t } from './preferences.svelte';
 
 const stage_names: Record<PipelineStage, string> = {
@@ -20,7 +20,7 @@ const stage_names: Record<PipelineStage, string> = {
   cancelled: '即将结束',
 };
 
-export function stage_name(task: TaskRecord | null) {
+export function stage_name(task: Task | null) {
   if (task?.status === 'cancelling') return t('正在停止');
   return t(stage_names[task?.stage ?? 'created']);
 }
@@ -36,7 +36,7 @@ export function seconds_left({ task, ends_at }: Entry) {
 }
 
 // How far the present step is: "step 6,400 of 15,000".
-export function step_count({ current, total, unit, status }: TaskRecord) {
+export function step_count({ current, total, unit, status }: Task) {
   if (current === null || status === 'cancelling') return '';
   const values = { n: count(current), total: count(total ?? 0) };
   if (!total) return '';

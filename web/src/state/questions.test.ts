@@ -1,17 +1,17 @@
 import { expect, test } from 'vitest';
-import type { MaterialAnalysis } from '../program/by_hand';
+import type { MaterialAnalysis } from '../program/records';
 import { is_answered, questions_about, type Answers } from './questions';
 
 const ordinary = {
   sourceIdentity: '', unsupported: false, confirmedErp: false, requiresChoice: false, supportedErp: false, reason: '',
   previewJpeg: [],
 };
-const video = { duration: 60, width: 1920, height: 1080, fps: 30, totalFrames: 1800, codec: 'h264', rotation: 0 };
+const video = { duration: 60, width: 1920, height: 1080, fps: 30, totalFrames: 1800, codec: 'h264', rotation: 0, pixelFormat: '', hasAlpha: false };
 
 function found(photos: number, detection: Partial<typeof ordinary> = {}): MaterialAnalysis {
   const imageSequence = { imageCount: photos, width: 1, height: 1, hasAlpha: false, requiresLargeSequenceConfirmation: false };
   return {
-    id: 'a', identity: 'i', dimensions: [], plan: null,
+    id: 'a', identity: 'i', legacyIdentity: null, dimensions: [], plan: null,
     video: photos ? null : video,
     imageSequence: photos ? imageSequence : null,
     projectionDetection: { ...ordinary, ...detection },

@@ -1,10 +1,12 @@
 // What only the user can know about a capture. Each question is asked on the card that it is about.
-import type { MaterialAnalysis, MaterialInput } from '../program/by_hand';
+import type { MaterialAnalysis, MaterialInput } from '../program/records';
 
 // The answer is kept in the member of the same name.
-export type Answers = Pick<
-  MaterialInput,
-  'projection' | 'cameraRelation' | 'imageMatchingStrategy' | 'confirmedSmallImages' | 'confirmedImageOrder'
+export type Answers = Partial<
+  Pick<
+    MaterialInput,
+    'projection' | 'cameraRelation' | 'imageMatchingStrategy' | 'confirmedSmallImages' | 'confirmedImageOrder'
+  >
 >;
 
 export interface Question {

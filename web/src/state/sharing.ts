@@ -4,12 +4,27 @@ import { export_model } from '../encode/export_model';
 import type { Adjustment } from '../encode/spz';
 import { unplaced } from '../model/place';
 import { plan_tour } from '../model/tour';
+import { listen } from '../program/by_hand';
 import {
-  begin_gaussian_html_export, begin_gaussian_model_export, begin_gaussian_video_export, cancel_gaussian_html_export,
-  cancel_gaussian_video_export, choose_paths, commit_gaussian_html_export, commit_gaussian_video_export, export_ply,
-  listen, prepare_gaussian_preview, release_gaussian_preview, type GaussianTransform, type HtmlLocale, type ModelFormat,
-  type ProjectSummary, type VideoOrientation,
-} from '../program/by_hand';
+  begin_gaussian_html_export,
+  begin_gaussian_model_export,
+  begin_gaussian_video_export,
+  cancel_gaussian_html_export,
+  cancel_gaussian_video_export,
+  choose_paths,
+  commit_gaussian_html_export,
+  commit_gaussian_video_export,
+  export_ply,
+  prepare_gaussian_preview,
+  release_gaussian_preview,
+} from '../program/commands';
+import type {
+  GaussianTransform,
+  HtmlLocale,
+  ModelFormat,
+  ProjectSummary,
+  VideoOrientation,
+} from '../program/records';
 import type { OpenModel } from './model.svelte';
 
 export interface Work {

@@ -1,17 +1,17 @@
 // What the stand-in answers. A refusal is thrown as the value that the page gets.
+import type { McpStatus } from '../by_hand';
 import type {
   AppRuntimeStatus,
-  GenerationInputs,
+  MaterialInputs,
   GenerationPolicy,
   HardwareSettings,
   LogRequest,
   McpSettings,
-  McpStatus,
   ProjectSummary,
   Quality,
   TaskRecord,
   TaskStartReply,
-} from '../by_hand';
+} from '../records';
 import { project_status } from '../../state/library.svelte';
 import { analyse, classify, estimate } from './captures';
 import { explain } from './explanations';
@@ -22,7 +22,7 @@ import { id, project, task, tell, world } from './world';
 
 type Answer = (args: never, headers: Headers) => unknown;
 interface Request {
-  inputs: GenerationInputs;
+  inputs: MaterialInputs;
   quality: Quality;
   generationPolicy?: GenerationPolicy;
 }

@@ -1,12 +1,13 @@
 // Captures by their file names: what the stand-in finds in them.
 import type {
+  FramePlan,
   GenerationPolicy,
   InputSource,
   MaterialAnalysis,
   MaterialInput,
   Quality,
   RuntimeEstimate,
-} from '../by_hand';
+} from '../records';
 import { preview_of } from './pictures';
 
 type Facts = Partial<MaterialAnalysis> | string;
@@ -23,7 +24,7 @@ const nothing_special = {
 
 function video(duration: number, width = 3840, height = 2160): Partial<MaterialAnalysis> {
   const totalFrames = Math.round(duration * 30);
-  return { video: { duration, width, height, fps: 30, totalFrames, codec: 'hevc', rotation: 0 } };
+  return { video: { duration, width, height, fps: 30, totalFrames, codec: 'hevc', rotation: 0, pixelFormat: '', hasAlpha: false } };
 }
 
 function photos(imageCount: number, width = 4032, height = 3024): Partial<MaterialAnalysis> {
@@ -76,7 +77,7 @@ export function classify(paths: string[]): MaterialInput[] {
       };
     });
   if (pictures.length) items.push({ kind: 'images', paths: pictures });
-  return items.map((source) => ({ id: `capture-${++next_id}`, source }));
+  return items.map((source) => ({ id: `capture-${++next_id}`, source }) as MaterialInput);
 }
 
 const rates: Record<Quality, number> = { fast: 2, balanced: 3, high: 4 };
@@ -90,10 +91,11 @@ export async function analyse({ id, source }: MaterialInput, quality: Quality, p
   return {
     id,
     identity: `identity of ${name_of(source)}`,
+    legacyIdentity: null,
     video: null,
     imageSequence: null,
     dimensions: [],
-    plan: facts.video ? { retentionRatio: samplingFps / 30, samplingFps, estimatedFrames } : null,
+    plan: facts.video ? ({ retentionRatio: samplingFps / 30, samplingFps, estimatedFrames } as FramePlan) : null,
     ...facts,
     projectionDetection: { ...projectionDetection, previewJpeg: await preview_of(name_of(source)) },
   } satisfies MaterialAnalysis;

@@ -1,6 +1,6 @@
 // The program explains failures; this knows a few of its answers.
 import { translated } from '../../text/text';
-import type { Explanation, FailureAction } from '../by_hand';
+import type { Failure as Explanation, FailureAction } from '../records';
 
 interface Words {
   zh: [string, string];

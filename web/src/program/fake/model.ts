@@ -1,5 +1,5 @@
 // A model to look at and to change. The project's document lives as long as the page.
-import type { CleanupStrength, GaussianEditing, GaussianPreview, GaussianTransform } from '../by_hand';
+import type { CleanupStrength, GaussianEditing, GaussianPreview, GaussianTransform, ReferenceView } from '../records';
 import { id, world } from './world';
 import { make_scene } from './scene';
 
@@ -51,7 +51,7 @@ export const model_answers = {
       editing: model.editing,
       editMaskAssetPath: mask && '/home/ann/Documents/Torvane/model/work/preview/deleted.mask.bin',
       readToken: id(8000),
-      referenceView: { position: [-0.6, -1.9, -6.5], forward: [0.08, 0.17, 0.98], up: [0.02, -0.985, 0.17], fov: 46 },
+      referenceView: { position: [-0.6, -1.9, -6.5], forward: [0.08, 0.17, 0.98], up: [0.02, -0.985, 0.17], fov: 46 } as ReferenceView,
       referenceViewUnavailable: null,
     };
   },

@@ -1,5 +1,5 @@
 // A phone link with two phones and what they have sent.
-import type { CaptureView, PhoneLinkStatus } from '../by_hand';
+import type { CaptureView, PhoneLinkStatus } from '../records';
 import { id } from './world';
 
 function capture(number: number, title: string, more: Partial<CaptureView> = {}): CaptureView {

@@ -1,5 +1,5 @@
 // Situations to look at, by the name in the address: /?fake=running.
-import type { PipelineEvent, PipelineStage, TaskError, TaskRecord } from '../by_hand';
+import type { PipelineEvent, PipelineStage, RuntimeSnapshot, TaskError, TaskRecord } from '../records';
 import { show } from '../../state/view.svelte';
 import { answers } from './answers';
 import { model } from './model';
@@ -25,7 +25,7 @@ function event(sequence: number, stage: PipelineStage, message: string, more: Pa
     unit: null,
     elapsedMs: sequence * 150_000,
     ...more,
-  };
+  } as PipelineEvent;
 }
 
 const events = [
@@ -86,7 +86,7 @@ export const scenes: Record<string, () => void> = {
         },
         device: 'GeForce 4070',
         backend: 'vulkan',
-      },
+      } as RuntimeSnapshot,
     });
   },
   starting: () => walk('running', { stage: 'created', progress: 0, recent_events: [] }),

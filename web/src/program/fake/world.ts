@@ -1,14 +1,13 @@
 // The stand-in's memory: a few models like those that people make.
+import type { TelemetryStatus, UpdateCheckReply } from '../by_hand';
 import type {
   AppSettings,
   EngineCheck,
   GpuSettings,
   ProjectSummary,
   TaskRecord,
-  TelemetryStatus,
   TrainerGpuDevice,
-  UpdateCheckReply,
-} from '../by_hand';
+} from '../records';
 
 const day = 86_400_000;
 const ago = (days: number) => new Date(Date.now() - days * day).toISOString();
@@ -77,7 +76,7 @@ export function task(of: ProjectSummary, more: Partial<TaskRecord> = {}): TaskRe
     result: null,
     recent_events: [],
     ...more,
-  };
+  } as TaskRecord;
 }
 
 const harbour = project(4, 'Harbour, 360°', {
@@ -108,7 +107,7 @@ export function card(name: string, gigabytes: number, more: Partial<TrainerGpuDe
 
 export function engine(kind: EngineCheck['kind'], more: Partial<EngineCheck> = {}): EngineCheck {
   const path = `/usr/lib/torvane/engines/${kind}`;
-  return { kind, path, exists: true, canStart: true, version: '8.1', cpuOnly: null, detail: '', ...more };
+  return { kind, path, exists: true, canStart: true, version: '8.1', cpuOnly: null, acceleration: null, detail: '', ...more };
 }
 
 // As the program does: the page hears of a change, and of nothing else.
