@@ -59,6 +59,8 @@ export class Camera {
     const { position, target } = this;
     this.upright.setFromDirections(Vec3.UP, up.clone().normalize());
     this.look(position, target);
+    this.update(0);
+    this.take(this.pose);
   }
 
   look(from: Vec3, to: Vec3, smooth = false) {
@@ -99,19 +101,25 @@ export class Camera {
     this.input.deltas.move!.append([0, 0, factor - 1]);
   }
 
-  // Goes on by so many seconds; true while it still moves.
+  // Goes on by so many seconds; false when nobody could see the difference.
   update(seconds: number): boolean {
-    const before = this.pose.clone();
-    this.pose = this.controller.update(this.input, seconds).clone();
-    this.distance = this.pose.distance;
-    this.upright.transformVector(this.pose.position, this.position);
-    this.rotation.mul2(this.upright, new Quat().setFromEulerAngles(this.pose.angles));
+    const next = this.controller.update(this.input, seconds);
+    const { pose } = this;
     const still = 2e-4 * this.distance;
-    return (
-      before.position.distance(this.pose.position) > still ||
-      before.angles.distance(this.pose.angles) > 0.01 ||
-      Math.abs(before.distance - this.distance) > still
-    );
+    if (
+      next.position.distance(pose.position) < still &&
+      next.angles.distance(pose.angles) < 0.01 &&
+      Math.abs(next.distance - pose.distance) < still
+    )
+      return false;
+    this.take(next.clone());
+    return true;
+  }
+  private take(pose: Pose) {
+    this.pose = pose;
+    this.distance = pose.distance;
+    this.upright.transformVector(pose.position, this.position);
+    this.rotation.mul2(this.upright, new Quat().setFromEulerAngles(pose.angles));
   }
 
   // What lies behind a point of the picture: -1 to 1, right and up.

@@ -1,6 +1,6 @@
 // A model on a canvas, and the eye that looks at it. It draws when something has changed, and never
 // otherwise.
-import { Color, Vec3, createGraphicsDevice, type GraphicsDevice, type Mat4 } from 'playcanvas';
+import { Color, Vec3, createGraphicsDevice, type GraphicsDevice, type Mat4, type WebglGraphicsDevice } from 'playcanvas';
 import { all_bits, no_bits, type Bits } from './bits';
 import { Camera } from './camera';
 import { Drawing, type Eye } from './drawing';
@@ -13,7 +13,9 @@ const most_with_angles = 3_000_000;
 
 // A frame that takes longer is answered with half the size and every third splat while the view moves.
 const slow_frame = 80;
-const still_after = 150;
+// When that comes with every refresh of the screen, it may be better again.
+const fast_coarse_frame = 18;
+const still_after = 300;
 
 export class Stage {
   readonly camera = new Camera();
@@ -32,6 +34,7 @@ export class Stage {
   private last_frame = 0; // when it was drawn, as long as the view moves
   private last_move = 0;
   private repeated = false; // the picture that stays was drawn twice
+  private last_picture: WebGLSync | null = null; // as long as the card may still work on it
   private frame_times: number[] = [];
   private slow = false;
   private waiting = 0; // for an order, or held: until then nothing else is drawn
@@ -48,6 +51,7 @@ export class Stage {
 
   private constructor(readonly canvas: HTMLCanvasElement, private readonly device: GraphicsDevice) {
     this.resizing.observe(canvas);
+    device.on('devicelost', () => (this.last_picture = null));
     device.on('devicerestored', () => this.on_lost());
   }
 
@@ -153,6 +157,10 @@ export class Stage {
   private next_frame(now: number) {
     this.frame = 0;
     if (this.waiting) return;
+    if (this.card_is_busy()) {
+      this.frame = requestAnimationFrame((later) => this.next_frame(later));
+      return;
+    }
     const passed = this.last_frame ? now - this.last_frame : 0;
     const moves = this.camera.update(Math.min(passed || 16, 100) / 1000);
     if (moves) this.last_move = now;
@@ -164,10 +172,13 @@ export class Stage {
     const width = Math.max(1, Math.round(this.canvas.clientWidth * ratio));
     const height = Math.max(1, Math.round(this.canvas.clientHeight * ratio));
     const eye = this.eye(width / height);
-    this.drawing?.sort(eye, coarse ? 3 : 1);
-    this.show(eye, width, height);
+    const in_order = this.drawing?.sort(eye, coarse ? 3 : 1) ?? true;
+    const rests = now - this.last_move >= still_after;
+    // At rest the picture is drawn once: when its order has come, which asks for it again.
+    if (in_order || !rests) this.show(eye, width, height);
     for (const then of this.on_frame) then();
     if (moves || coarse) return this.draw();
+    if (!in_order) return;
     // Without a graphics driver that it trusts, WebKit shows a picture only when the next one is drawn.
     if (this.repeated) return this.on_rest();
     this.draw();
@@ -190,14 +201,27 @@ export class Stage {
     this.device.frameStart();
     this.drawing?.draw(eye, width, height, this.background);
     this.device.frameEnd();
+    const { gl } = this.device as WebglGraphicsDevice;
+    this.last_picture = gl.fenceSync(gl.SYNC_GPU_COMMANDS_COMPLETE, 0);
+    gl.flush();
+  }
+
+  // Browsers let pictures queue up before a slow card, and then the view lags behind the hand.
+  private card_is_busy(): boolean {
+    const { gl } = this.device as WebglGraphicsDevice;
+    if (!this.last_picture) return false;
+    if (gl.clientWaitSync(this.last_picture, 0, 0) === gl.TIMEOUT_EXPIRED) return true;
+    gl.deleteSync(this.last_picture);
+    this.last_picture = null;
+    return false;
   }
 
   private measure(passed: number) {
     this.frame_times = [...this.frame_times.slice(-4), passed];
-    if (this.frame_times.length < 3) return;
     const middle = this.frame_times.toSorted((a, b) => a - b)[this.frame_times.length >> 1]!;
-    // The coarse picture takes about a fifth of the time.
-    const slow = middle > (this.slow ? slow_frame / 5 : slow_frame);
+    // One frame can be late for another reason, unless it is very late.
+    if (this.frame_times.length < 3 && passed < 4 * slow_frame) return;
+    const slow = middle > (this.slow ? fast_coarse_frame : slow_frame);
     if (slow !== this.slow) this.frame_times = [];
     this.slow = slow;
   }
