@@ -1,6 +1,7 @@
 // The viewer inside exported web pages. Such a page is one file that opens from the disk, in any browser,
 // without a network: it holds the model's PLY in pieces of Base64, the first view, and this program.
 import { Quat, Vec3 } from 'playcanvas';
+import logo from '../public/icon.svg?raw';
 import { all_bits } from '../src/model/bits';
 import type { View } from '../src/model/camera';
 import { find_up } from '../src/model/extent';
@@ -124,6 +125,7 @@ async function open() {
   const loading = element('loading');
   const status = element('status');
   const canvas = element<HTMLCanvasElement>('scene');
+  element<HTMLImageElement>('logo').src = `data:image/svg+xml,${encodeURIComponent(logo)}`;
   element('loading-title').textContent = text.loading;
   canvas.tabIndex = 0;
   let stage: Stage;

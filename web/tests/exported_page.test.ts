@@ -27,7 +27,7 @@ function write_page(model: Uint8Array) {
     <meta name="viewport" content="width=device-width,initial-scale=1">
     <style>${readFileSync(new URL('style.css', viewer), 'utf8')}</style>
     <canvas id="scene"></canvas>
-    <header><nav><button id="play" disabled></button><button id="replay" disabled></button><button id="reset" disabled></button></nav></header>
+    <header><img id="logo" alt=""><nav><button id="play" disabled></button><button id="replay" disabled></button><button id="reset" disabled></button></nav></header>
     <div id="loading"><strong id="loading-title"></strong><p id="loading-detail"></p></div><div id="status"></div>
     <script type="application/json" id="viewer-config">${JSON.stringify({ locale: 'en', splatCount: 1, view })}</script>
     ${pieces.join('\n')}
