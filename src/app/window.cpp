@@ -115,7 +115,8 @@ void Window::create_page() {
                                            WebKitHitTestResult*, gpointer))no_menu),
                    nullptr);
   take_dropped_files(GTK_WIDGET(window_), GTK_WIDGET(page_), [this](std::vector<Path> paths) {
-    setup_.services->events.send(commands::kFilesDropped, {std::move(paths)});
+    setup_.services->events.send(commands::kFilesDropped,
+                                 commands::sort_dropped_files(*setup_.services, std::move(paths)));
   });
   gtk_box_pack_end(content_, GTK_WIDGET(page_), TRUE, TRUE, 0);
   load_page();

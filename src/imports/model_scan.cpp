@@ -32,18 +32,6 @@ Result<std::vector<Path>> files_below(const Path& folder, const CancelToken& can
   return files;
 }
 
-std::optional<GaussianFileFormat> format_of(const Path& file) {
-  using enum GaussianFileFormat;
-  if (equal_ignoring_case(file.filename().native(), "meta.json")) return kSog;
-  const std::string ending = lower_ascii(file.extension().native());
-  if (ending == ".ply") return kPly;
-  if (ending == ".sog") return kSog;
-  if (ending == ".spz") return kSpz;
-  if (ending == ".splat") return kSplat;
-  if (ending == ".ksplat") return kKsplat;
-  return std::nullopt;
-}
-
 Result<FoundModel> look_at(const Path& file, GaussianFileFormat format) {
   FoundModel model{.id = platform::random_uuid(), .path = file, .format = format};
   model.files = TRY(collect_sog_files(file));
@@ -65,6 +53,18 @@ std::string name_for(const Path& picked) {
 }
 
 }  // namespace
+
+std::optional<GaussianFileFormat> format_of(const Path& file) {
+  using enum GaussianFileFormat;
+  if (equal_ignoring_case(file.filename().native(), "meta.json")) return kSog;
+  const std::string ending = lower_ascii(file.extension().native());
+  if (ending == ".ply") return kPly;
+  if (ending == ".sog") return kSog;
+  if (ending == ".spz") return kSpz;
+  if (ending == ".splat") return kSplat;
+  if (ending == ".ksplat") return kKsplat;
+  return std::nullopt;
+}
 
 Result<FoundModels> scan_for_models(const Path& picked, const CancelToken& cancel) {
   const Path path = TRY(platform::real_path(picked));

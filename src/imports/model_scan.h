@@ -8,6 +8,9 @@
 
 namespace torvane::imports {
 
+// By its name; nothing for what is no splat model.
+std::optional<GaussianFileFormat> format_of(const Path& file);
+
 struct FoundModel {
   Uuid id;
   Path path;                // of a SOG in several files its meta.json
