@@ -204,7 +204,7 @@ export class Draft {
           },
         }),
       });
-      await follow_task(task_id);
+      await follow_task(task_id, this.estimates[this.quality]?.estimatedMs);
       return task_id;
     } catch (refusal) {
       this.failure = failure_of(refusal);

@@ -132,7 +132,7 @@ async function look_ahead(entry: Entry) {
   if (!projectId || entry.status !== 'running') return;
   entry.counts = counts_in(entry.task?.recent_events ?? [], entry.counts);
   const estimate = await estimate_project_runtime({ projectId }).catch(() => null);
-  entry.ends_at = estimate && Date.now() + estimate.estimatedMs;
+  if (estimate) entry.ends_at = Date.now() + estimate.estimatedMs;
 }
 
 function take_update(task: Task) {
@@ -149,8 +149,9 @@ function take_update(task: Task) {
 }
 
 // A task that was just started is there before the program tells of it.
-export async function follow_task(taskId: string) {
+export async function follow_task(taskId: string, expected_ms?: number) {
   take_update(await get_shared_task({ taskId }));
+  if (expected_ms) find_entry(taskId)!.ends_at = Date.now() + expected_ms;
 }
 
 export function keep_library() {
