@@ -27,16 +27,9 @@ constexpr const char* kPolicy =
     "media-src 'self' blob:; style-src 'self' 'unsafe-inline'; font-src 'self' data:; "
     "connect-src 'self' blob: data:; worker-src 'self' blob:; object-src 'none'; base-uri 'none'; "
     "form-action 'none'";
-// web/src/encode/worker.ts, as built: the encoder for SPZ makes its functions from text.
-constexpr std::string_view kEncoder = "/assets/worker-";
-constexpr const char* kEncoderPolicy =
-    "default-src 'self'; script-src 'self' 'wasm-unsafe-eval' 'unsafe-eval'; "
-    "connect-src 'self' blob: data:";
-
 struct Reply {
   guint status = 200;
   std::string content_type;
-  const char* policy = kPolicy;
 };
 
 // The stream goes to the page piece by piece.
@@ -45,7 +38,7 @@ void finish(const Request& request, const Reply& reply, GInputStream* stream, gi
   webkit_uri_scheme_response_set_status(response, reply.status, nullptr);
   SoupMessageHeaders* headers = soup_message_headers_new(SOUP_MESSAGE_HEADERS_RESPONSE);
   soup_message_headers_append(headers, "Content-Type", reply.content_type.c_str());
-  soup_message_headers_append(headers, "Content-Security-Policy", reply.policy);
+  soup_message_headers_append(headers, "Content-Security-Policy", kPolicy);
   soup_message_headers_append(headers, "X-Content-Type-Options", "nosniff");
   soup_message_headers_append(headers, "Cache-Control", "no-store");
   webkit_uri_scheme_response_set_http_headers(response, headers);  // takes them
@@ -87,10 +80,7 @@ void serve_user_file(const Request& request, const std::string& encoded,
 void serve_file(const Request& request, const std::string& path) {
   const auto asset = load_web_asset(path.substr(1));
   if (!asset) return finish(request, {.status = 404, .content_type = "text/plain"}, "");
-  finish(request,
-         {.content_type = asset->content_type,
-          .policy = path.starts_with(kEncoder) ? kEncoderPolicy : kPolicy},
-         asset->data.get());
+  finish(request, {.content_type = asset->content_type}, asset->data.get());
 }
 
 std::map<std::string, std::string> headers_of(const Request& request) {

@@ -9,7 +9,6 @@ import type {
   ModelFormat,
   PipelineEngine,
   PipelineStage,
-  RuntimeEstimate,
 } from './records';
 
 export interface ErrorReport {
@@ -62,8 +61,6 @@ export const set_telemetry_consent = (args: { enabled: boolean }) =>
 export const check_app_update = (args: { force?: boolean } = {}) =>
   call<UpdateCheckReply>('check_app_update', args);
 
-export const estimate_project_runtime = (args: { projectId: string }) =>
-  call<RuntimeEstimate>('estimate_project_runtime', args);
 export const prepare_error_report = (args: { failureId: string }) =>
   call<{ draftId: string; report: ErrorReport }>('prepare_error_report', args);
 export const send_error_report = (args: { draftId: string }) =>

@@ -2,8 +2,13 @@
 // its tasks tell. Screens read it and keep no copies.
 import { counts_in, type Counts } from './counts';
 import { failure_of, type Failure } from '../program/failures';
-import { estimate_project_runtime, listen } from '../program/by_hand';
-import { get_project_overview, get_shared_task, get_shared_tasks } from '../program/commands';
+import { listen } from '../program/by_hand';
+import {
+  estimate_project_runtime,
+  get_project_overview,
+  get_shared_task,
+  get_shared_tasks,
+} from '../program/commands';
 import type {
   ProjectSummary,
   ProjectSummaryStatus,
