@@ -67,6 +67,7 @@ void Program::set_up(const Path& folder) {
         for (const std::string& sentence : told) window.tell(sentence);
         window.load_page();  // it may have been refused already
       });
+    services->agents.start();
     if (const auto adopted = tasks.adopt_projects(); !adopted)
       log::warning("torvane_lib", "Some legacy projects could not be imported code={}",
                    adopted.error().code);

@@ -1,6 +1,7 @@
 #include "commands/commands.h"
 
 #include "base/log.h"
+#include "commands/agents/agent_settings.h"
 #include "commands/desktop/files_dropped.h"
 #include "commands/desktop/paths.h"
 #include "commands/editor/editor_browser.h"
@@ -42,6 +43,9 @@ namespace {
 #define COMMAND(function) command<function>(#function)
 
 const Command kCommands[] = {
+    // agents/
+    COMMAND(get_mcp_settings),
+    COMMAND(set_mcp_settings),
     // desktop/
     COMMAND(choose_paths),
     COMMAND(reveal_file),

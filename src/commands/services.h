@@ -10,6 +10,7 @@
 #include "commands/phone/phone_capture.h"
 #include "engines/engine_paths.h"
 #include "imports/gaussian_imports.h"
+#include "mcp/agent_server.h"
 #include "phone_link/controller.h"
 #include "tasks/task_service.h"
 
@@ -38,6 +39,7 @@ struct Services {
       {.captured = [this](const phone_link::CaptureView& capture) {
         events.send(kPhoneCapture, capture);
       }}};
+  mcp::AgentServer agents{tasks, engines};
 };
 
 }  // namespace torvane::commands

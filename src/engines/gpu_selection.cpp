@@ -147,7 +147,7 @@ Result<std::vector<TrainerAdapter>> list_trainer_adapters(const Path& trainer,
     return fail("GPU adapter detection timed out");
   if (!output) return fail(output.error());
   auto adapters = parse_adapter_list(output->both_streams());
-  if (adapters.empty()) return fail("No Brush-compatible hardware graphics device was detected");
+  if (adapters.empty()) return fail(std::string(kNoGraphicsCard));
   return adapters;
 }
 

@@ -8,6 +8,9 @@
 
 #include <cstring>
 
+#include "base/text.h"
+#include "platform/files.h"
+
 namespace torvane::platform {
 
 bool is_network_address(std::string_view text) {
@@ -36,6 +39,24 @@ std::vector<Ipv4Address> ipv4_addresses() {
 }
 
 void end_connection(int socket) { ::shutdown(socket, SHUT_RDWR); }
+
+bool is_own_connection(const std::string& peer, uint16_t peer_port, uint16_t port) {
+  in_addr address;
+  if (::inet_pton(AF_INET, peer.c_str(), &address) != 1) return false;
+  // The system's lists of connections give each end as hexadecimal digits, and its user.
+  const std::string end = fmt::format("{:08X}:{:04X}", address.s_addr, peer_port);
+  const std::string other_end = fmt::format("{:08X}:{:04X}", htonl(INADDR_LOOPBACK), port);
+  for (const char* list : {"/proc/net/tcp", "/proc/net/tcp6"}) {
+    const auto text = read_file(list);
+    if (!text) continue;
+    for (std::string_view line : lines(*text)) {
+      const auto columns = words(line);
+      if (columns.size() > 7 && columns[1].ends_with(end) && columns[2].ends_with(other_end))
+        return columns[7] == std::to_string(::getuid());
+    }
+  }
+  return false;
+}
 
 void keep_from_engines(int socket) { ::fcntl(socket, F_SETFD, FD_CLOEXEC); }
 

@@ -21,6 +21,10 @@ std::vector<Ipv4Address> ipv4_addresses();
 // Whoever waits for the socket, on any thread, goes on at once. It stays open.
 void end_connection(int socket);
 
+// Of a connection to 127.0.0.1: whoever is at its other end, `peer`, runs for the same user as this
+// program.
+bool is_own_connection(const std::string& peer, uint16_t peer_port, uint16_t port);
+
 // Child processes don't get the socket, and so can't keep its port.
 void keep_from_engines(int socket);
 

@@ -15,4 +15,11 @@ bool reconcile_default_gpu(HardwareSettings& settings, const process::GpuDeviceL
   return settings != before;
 }
 
+const process::TrainerGpuDevice& default_card(const HardwareSettings& settings,
+                                              const process::GpuDeviceList& cards) {
+  if (const auto* card = engines::find_selected_gpu(settings.default_gpu, cards)) return *card;
+  const auto best = std::ranges::find(cards.devices, true, &process::TrainerGpuDevice::recommended);
+  return best == cards.devices.end() ? cards.devices.front() : *best;
+}
+
 }  // namespace torvane::project

@@ -9,4 +9,8 @@ namespace torvane::project {
 // user is asked again. True when they have changed, as update_app_settings() wants to know.
 bool reconcile_default_gpu(HardwareSettings& settings, const process::GpuDeviceList& cards);
 
+// The card that trains unless the user says otherwise: the remembered one, else the best.
+const process::TrainerGpuDevice& default_card(const HardwareSettings& settings,
+                                              const process::GpuDeviceList& cards);
+
 }  // namespace torvane::project

@@ -40,6 +40,18 @@ JSON_RECORD(Create, kRefuseUnknown, required("inputs", &Create::inputs),
             defaulted("answers", &Create::answers),
             nullable("gpu_selection", &Create::gpu_selection));
 
+JSON_RECORD(CreateRequest, kRefuseUnknown,
+            nullable("generation_policy", &CreateRequest::generation_policy),
+            required("input_path", &CreateRequest::input_path),
+            required("quality", &CreateRequest::quality),
+            required("client_request_id", &CreateRequest::client_request_id),
+            nullable("source_project_id", &CreateRequest::source_project_id),
+            nullable("reshoot_options", &CreateRequest::reshoot_options),
+            nullable("preflight_id", &CreateRequest::preflight_id),
+            nullable("input_source_identity", &CreateRequest::input_source_identity),
+            defaulted("answers", &CreateRequest::answers),
+            nullable("gpu_selection", &CreateRequest::gpu_selection));
+
 JSON_RECORD(CatalogGenerationRequest,
             nullable("generationPolicy", &CatalogGenerationRequest::generation_policy),
             nullable("reshootOptions", &CatalogGenerationRequest::reshoot_options),

@@ -80,6 +80,23 @@ struct Create {
   static const json::Type& json();
 };
 
+// "Make a model of this path."
+struct CreateRequest {
+  std::optional<presets::GenerationPolicy> generation_policy;
+  Path input_path;
+  Quality quality = Quality::kFast;
+  std::string client_request_id;
+  std::optional<Uuid> source_project_id;
+  std::optional<pipeline::ReshootOptions> reshoot_options;  // answers in their older form
+  std::optional<Uuid> preflight_id;
+  std::optional<std::string> input_source_identity;
+  Answers answers;
+  std::optional<process::GpuSelection> gpu_selection;
+
+  bool operator==(const CreateRequest&) const = default;
+  static const json::Type& json();
+};
+
 // What the desktop program's pages say to add pictures to a finished project.
 struct CatalogGenerationRequest {
   std::optional<presets::GenerationPolicy> generation_policy;

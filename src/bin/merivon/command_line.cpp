@@ -6,11 +6,10 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/version.h"
 
 namespace torvane::merivon {
 namespace {
-
-constexpr const char* kVersion = "merivon 0.9.1";
 
 // The option parser's words are texts; read() gives them types as they come in. False when a text
 // is no such value.
@@ -158,7 +157,7 @@ Cli parse_command_line(int count, const char* const* arguments) {
 
   CLI::App app("Torvane local pipeline CLI", "merivon");
   app.require_subcommand(1);
-  app.set_version_flag("-V,--version", kVersion);
+  app.set_version_flag("-V,--version", fmt::format("merivon {}", kVersion));
   CLI::App* health = app.add_subcommand("health", "Validate FFmpeg, FFprobe, CPU COLMAP and Brush");
   CLI::App* probing =
       app.add_subcommand("probe", "Read video metadata or image-sequence information");

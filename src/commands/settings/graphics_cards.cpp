@@ -39,11 +39,7 @@ Result<GpuSettings> set_gpu_settings(Services& services, const SetGpuSettings& r
 
 Result<process::TrainerGpuDevice> training_card(const Services& services) {
   const auto cards = TRY(engines::detect_gpu_adapters(services.engines, false, services.closing));
-  const auto settings = TRY(project::load_app_settings());
-  if (const auto* card = engines::find_selected_gpu(settings.hardware.default_gpu, cards))
-    return *card;
-  const auto best = std::ranges::find(cards.devices, true, &process::TrainerGpuDevice::recommended);
-  return best == cards.devices.end() ? cards.devices.front() : *best;
+  return project::default_card(TRY(project::load_app_settings()).hardware, cards);
 }
 
 }  // namespace torvane::commands

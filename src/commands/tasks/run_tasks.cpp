@@ -5,11 +5,6 @@
 
 namespace torvane::commands {
 
-JSON_RECORD(TaskStartReply, required("accepted", &TaskStartReply::accepted),
-            required("task_id", &TaskStartReply::task_id),
-            nullable("run_id", &TaskStartReply::run_id),
-            required("status", &TaskStartReply::status),
-            required("revision", &TaskStartReply::revision));
 JSON_RECORD(StartGuiTask, required("taskId", &StartGuiTask::task_id),
             optional("retryFailedRunId", &StartGuiTask::retry_failed_run_id),
             optional("gpuSelection", &StartGuiTask::gpu_selection));
@@ -18,14 +13,6 @@ JSON_RECORD(ResumeGuiTask, required("projectId", &ResumeGuiTask::project_id),
             optional("gpuSelection", &ResumeGuiTask::gpu_selection));
 JSON_RECORD(CancelSharedTask, required("taskId", &CancelSharedTask::task_id),
             required("runId", &CancelSharedTask::run_id));
-
-TaskStartReply start_reply(const tasks::LaunchOutcome& launched) {
-  return {.accepted = launched.started,
-          .task_id = launched.task_id,
-          .run_id = launched.run_id,
-          .status = launched.status,
-          .revision = launched.revision};
-}
 
 ServiceResult<TaskStartReply> start_gui_task(Services& services, const StartGuiTask& request) {
   if (request.gpu_selection)

@@ -3,17 +3,12 @@
 #pragma once
 
 #include "commands/services.h"
+#include "tasks/start_reply.h"
 
 namespace torvane::commands {
 
-struct TaskStartReply {
-  bool accepted = false;
-  Uuid task_id;
-  std::optional<Uuid> run_id;
-  TaskStatus status = TaskStatus::kCreated;
-  uint64_t revision = 0;
-  static const json::Type& json();
-};
+using tasks::start_reply;
+using tasks::TaskStartReply;
 
 struct StartGuiTask {
   Uuid task_id;
@@ -38,7 +33,5 @@ struct CancelSharedTask {
 };
 ServiceResult<tasks::TaskRecord> cancel_shared_task(Services& services,
                                                     const CancelSharedTask& request);
-
-TaskStartReply start_reply(const tasks::LaunchOutcome& launched);
 
 }  // namespace torvane::commands

@@ -1,0 +1,42 @@
+#include "mcp/agent_settings.h"
+
+#include "platform/files.h"
+
+namespace torvane::mcp {
+namespace {
+
+ServiceResult<Path> input_folder(const Path& path) {
+  const Path folder = TRY(platform::real_path(path));
+  if (!platform::is_folder(folder)) return fail("INVALID_PATH", "授权素材目录不存在");
+  return folder;
+}
+
+ServiceResult<Path> make_default_root(const Path& projects_root) {
+  if (!projects_root.is_absolute()) return fail("INVALID_PATH", "项目根目录必须为绝对路径");
+  TRY(platform::create_folders(projects_root));
+  const Path root = TRY(platform::real_path(projects_root)) / "Inputs";
+  TRY(platform::create_folders(root));
+  // Who can write to the projects could otherwise open any folder to agents.
+  if (TRY(platform::real_path(root)) != root)
+    return fail("INVALID_INPUT_ROOT", "默认素材目录不能是符号链接或重定向目录");
+  return root;
+}
+
+}  // namespace
+
+Path default_input_root(const project::AppSettings& settings) {
+  return settings.projects_root / "Inputs";
+}
+
+ServiceResult<CheckedSettings> check_settings(project::McpSettings settings) {
+  if (settings.port == 0) return fail("INVALID_PORT", "端口必须为 1–65535");
+  for (Path& root : settings.input_roots) root = TRY(input_folder(root));
+  const auto saved = TRY(project::load_app_settings());
+  if (!settings.enabled) return CheckedSettings{std::move(settings), default_input_root(saved)};
+  Path root = TRY(make_default_root(saved.projects_root));
+  auto& roots = settings.input_roots;
+  if (std::ranges::find(roots, root) == roots.end()) roots.push_back(root);
+  return CheckedSettings{std::move(settings), std::move(root)};
+}
+
+}  // namespace torvane::mcp

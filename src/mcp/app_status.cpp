@@ -1,0 +1,75 @@
+#include "mcp/app_status.h"
+
+#include "activity/redaction.h"
+#include "base/version.h"
+#include "engines/health.h"
+#include "mcp/task_view.h"
+
+namespace torvane::mcp {
+namespace {
+
+using json::Array;
+using json::Object;
+using json::Value;
+
+const Array& abilities() {
+  static const Array names = {"local_video_generation",
+                              "local_image_generation",
+                              "input_preflight",
+                              "ordered_multi_inputs",
+                              "mixed_projection_reconstruction",
+                              "fps_sampling",
+                              "panorama_video",
+                              "panorama_images",
+                              "reshoot_v2",
+                              "generation_policy",
+                              "concrete_gpu_selection",
+                              "task_resume",
+                              "model_export",
+                              "task_status",
+                              "bounded_logs",
+                              "cancellation"};
+  return names;
+}
+
+Value describe_engine(const engines::EngineCheck& check) {
+  return Object{{"name", name_of(check.kind)},
+                {"version", check.version ? Value(*check.version) : Value()},
+                {"available", check.can_start},
+                {"cpu_only", check.cpu_only ? Value(*check.cpu_only) : Value()},
+                {"detail", activity::redact_log_text(check.detail, {})}};
+}
+
+Value describe_exports() {
+  return Object{{"executor_ready", false},
+                {"busy", false},
+                {"formats", Array{"ply", "compressed_ply", "spz", "sog"}},
+                {"active_export", nullptr}};
+}
+
+}  // namespace
+
+ServiceResult<Value> get_app_status(const AgentContext& context, const Value& arguments) {
+  if (!arguments.object() || !arguments.object()->empty())
+    return fail("INVALID_ARGUMENT", "该工具不接受参数");
+  const auto checks = engines::check_all_engines(
+      context.engines, engines::GpuDetectionMode::kSingleAttempt, context.cancel);
+  const auto active = TRY(context.tasks.find_active());
+
+  Array engines, roots;
+  for (const auto& check : checks) engines.push_back(describe_engine(check));
+  for (const Path& root : context.input_roots) roots.emplace_back(shown(root));
+  const Value running = active ? TRY(describe_task(*active)) : Value();
+  const bool ready = std::ranges::all_of(checks, &engines::EngineCheck::can_start);
+  return Object{{"app_version", kVersion},
+                {"engines", std::move(engines)},
+                {"authorized_input_roots", std::move(roots)},
+                {"capabilities", abilities()},
+                {"generation_policy_version", presets::GenerationPolicy().version},
+                {"model_export", describe_exports()},
+                {"running_task", running},
+                {"can_start_task", !active && ready},
+                {"recommended_poll_seconds", 20}};
+}
+
+}  // namespace torvane::mcp

@@ -1,0 +1,17 @@
+// A tool's arguments as a record. What doesn't fit is refused before anything is done; what is
+// wrong with it stays here, because agents have the schema.
+#pragma once
+
+#include "base/service_error.h"
+#include "json/json.h"
+
+namespace torvane::mcp {
+
+template <class Arguments>
+ServiceResult<Arguments> read_arguments(const json::Value& arguments) {
+  auto read = json::from_value<Arguments>(arguments);
+  if (!read) return fail("INVALID_ARGUMENT", "工具参数无效");
+  return *std::move(read);
+}
+
+}  // namespace torvane::mcp

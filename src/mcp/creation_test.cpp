@@ -1,0 +1,154 @@
+#include "mcp/creation.h"
+
+#include "mcp/test_agent.h"
+#include "media/pictures/picture_fixtures.h"
+
+namespace torvane::mcp {
+namespace {
+
+class Creation : public Agent {
+ protected:
+  Path add_photos(int count) const {
+    const Path photos = inputs / fmt::format("{} photos", count);
+    EXPECT_TRUE(platform::create_folders(photos));
+    for (int i = 0; i < count; ++i)
+      EXPECT_TRUE(platform::write_new_file(photos / fmt::format("{}.jpg", i), photo));
+    return photos;
+  }
+  static Value question_about(const Path& path) {
+    return Object{{"input_path", path.native()}, {"quality", "fast"}};
+  }
+  static Value question_about_several(const Path& path) {
+    Object source{{"kind", "imageFolder"}, {"path", path.native()}};
+    Object item{{"id", "a"}, {"source", std::move(source)}};
+    return Object{{"inputs", Object{{"mode", "materials"}, {"items", Array{std::move(item)}}}},
+                  {"quality", "fast"}};
+  }
+  static std::string keys(const Value& questions) {
+    std::vector<std::string> found;
+    for (const Value& question : *questions.array())
+      found.push_back(*question.find("key")->string());
+    return join(found, " ");
+  }
+  std::string code(const Value& request) {
+    return refusal("create_generation_task", *json::compact_text(request));
+  }
+
+  const std::string photo = media::fixtures::jpeg({40, 30});
+};
+
+TEST_F(Creation, AsksWhatOnlyTheUserKnows) {
+  const std::pair<int, const char*> cases[] = {
+      {29, "small_images"}, {30, ""}, {100, ""}, {101, "image_order"}};
+  for (const auto& [count, asked] : cases) {
+    const Path photos = add_photos(count);
+    for (const Value& question : {question_about(photos), question_about_several(photos)}) {
+      const Value answer = use("inspect_generation_input", question);
+      ASSERT_TRUE(answer.find("questions")) << *json::compact_text(answer);
+      EXPECT_EQ(keys(*answer.find("questions")), asked) << count;
+      EXPECT_FALSE(json::compact_text(answer)->contains("previewJpeg"));
+      EXPECT_EQ(*use("inspect_generation_input", question).find("preflight_id"),
+                *answer.find("preflight_id"));
+    }
+  }
+  const Value answer = use("inspect_generation_input", question_about(inputs / "29 photos"));
+  const Value& question = answer.find("questions")->array()->at(0);
+  EXPECT_FALSE(question.find("source_id"));
+  EXPECT_THAT(*question.at("/description/en")->string(),
+              testing::StartsWith("This folder contains only 29 images."));
+  EXPECT_EQ(answer.at("/plan/plan/estimatedFrames")->number(), 29);
+}
+
+TEST_F(Creation, ReadsOnlyWhatTheUserHasOpened) {
+  const Path photos = add_photos(3), elsewhere = folder / "private.jpg";
+  EXPECT_TRUE(platform::write_new_file(elsewhere, photo));
+  EXPECT_EQ(*use("inspect_generation_input", question_about(folder / "brush")).at("/error/code"),
+            Value("PATH_NOT_AUTHORIZED"));
+  EXPECT_EQ(*use("inspect_generation_input", question_about(inputs / "missing")).at("/error/code"),
+            Value("INVALID_PATH"));
+  std::filesystem::create_symlink(elsewhere, photos / "9.jpg");
+  EXPECT_EQ(*use("inspect_generation_input", question_about(photos)).at("/error/message"),
+            Value("Redirected image escapes the selected input directory"));
+  EXPECT_EQ(*use("inspect_generation_input", question_about_several(photos)).at("/error/code"),
+            Value("PATH_NOT_AUTHORIZED"));
+}
+
+TEST_F(Creation, MakesOneTaskForOneRequest) {
+  const Path photos = add_photos(12);
+  for (const bool single : {true, false}) {
+    Value request = single ? question_about(photos) : question_about_several(photos);
+    request.set("client_request_id", single ? "one" : "several");
+    const auto answer = [&](bool enough) {
+      const Object given{{"small_images", enough}};
+      request.set("answers", single ? given : Object{{"inputs", Object{{"a", given}}}});
+    };
+    const Value asked = use("create_generation_task", request);
+    EXPECT_EQ(*asked.at("/error/code"), Value("CONFIRMATION_REQUIRED"));
+    EXPECT_EQ(keys(*asked.at("/error/details/questions")), "small_images");
+    answer(false);
+    EXPECT_EQ(code(request), "CONFIRMATION_REQUIRED");
+
+    answer(true);
+    request.set("preflight_id", "6a9a3e1c-0000-4000-8000-000000000000");
+    EXPECT_EQ(code(request), "INPUT_CHANGED");
+    request.set("preflight_id", *asked.at("/error/details/preflight_id"));
+    const Value task = use("create_generation_task", request);
+    ASSERT_TRUE(task.find("task_id")) << *json::compact_text(task);
+    EXPECT_EQ(*task.find("status"), Value("created"));
+
+    // With the default policy written out, and without what only an inspection says.
+    request.erase("preflight_id");
+    request.set("generation_policy", value(R"({"version":7,"autoRetryEnabled":true})"));
+    EXPECT_EQ(*use("create_generation_task", request).find("task_id"), *task.find("task_id"));
+    request.set("quality", "high");
+    EXPECT_EQ(code(request), "IDEMPOTENCY_CONFLICT");
+  }
+  EXPECT_EQ(tasks.list()->size(), 2u);
+}
+
+TEST_F(Creation, KeepsWhatTheUserHasAnswered) {
+  Value request = question_about(add_photos(101));
+  request.set("client_request_id", "x");
+  request.set("answers", value(R"({"image_order":"sequential"})"));
+  const Value task = use("create_generation_task", request);
+  ASSERT_TRUE(task.find("task_id")) << *json::compact_text(task);
+  const auto saved = tasks.find(*Uuid::parse(*task.find("task_id")->string()));
+  const Value kept = saved->request_parameters->at("/inputs/items")->array()->at(0);
+  EXPECT_EQ(*kept.find("imageMatchingStrategy"), Value("sequential"));
+  EXPECT_EQ(*kept.find("confirmedImageOrder"), Value(true));
+  EXPECT_EQ(kept.find("identity")->string()->size(), 64u);
+  EXPECT_EQ(*use("start_task", Object{{"task_id", *task.find("task_id")}}).find("accepted"),
+            Value(true));
+  tasks.wait_until_idle();
+}
+
+TEST_F(Creation, RefusesWhatCannotBe) {
+  const Path photos = add_photos(30);
+  const auto with = [&](const char* member, Value content) {
+    Value request = question_about(photos);
+    request.set("client_request_id", "x");
+    request.set(member, std::move(content));
+    return request;
+  };
+  const std::pair<Value, const char*> cases[] = {
+      {with("client_request_id", ""), "INVALID_ARGUMENT"},
+      {with("client_request_id", std::string(257, 'x')), "INVALID_ARGUMENT"},
+      {with("note", 1), "INVALID_ARGUMENT"},
+      {with("answers", nullptr), "INVALID_ARGUMENT"},
+      {with("answers", value(R"({"input_projection":"auto"})")), "INVALID_ARGUMENT"},
+      {with("answers", value(R"({"input_projection":"equirectangular"})")), "INVALID_PROJECTION"},
+      {with("generation_policy", value(R"({"version":3,"autoRetryEnabled":true,
+           "frameSamplingFps":2})")),
+       "TASK_ERROR"},
+      {with("input_source_identity", "x"), "INPUT_CHANGED"}};
+  for (const auto& [request, expected] : cases)
+    EXPECT_EQ(code(request), expected) << *json::compact_text(request);
+  Value several = question_about_several(photos);
+  several.set("client_request_id", "x");
+  several.set("answers", value(R"({"inputs":{"b":{}}})"));
+  EXPECT_EQ(code(several), "INPUT_CHANGED");
+  EXPECT_TRUE(tasks.list()->empty());
+}
+
+}  // namespace
+}  // namespace torvane::mcp

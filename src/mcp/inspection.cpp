@@ -1,0 +1,118 @@
+#include "mcp/inspection.h"
+
+#include <deque>
+
+#include "base/sha256.h"
+#include "json/json.h"
+#include "pipeline/inputs/authorized_paths.h"
+#include "pipeline/inputs/input_paths.h"
+#include "pipeline/inputs/material_screening.h"
+#include "pipeline/inputs/request_validation.h"
+#include "platform/files.h"
+#include "platform/random.h"
+
+namespace torvane::mcp {
+namespace {
+
+using json::Value;
+using pipeline::ReshootSourceInspection;
+
+// The latest inspections, so that an agent that asks again goes on where it was.
+class KnownInspections {
+ public:
+  Inspection remember(Inspection inspection) {
+    const std::lock_guard lock(mutex_);
+    const auto known = std::ranges::find(inspections_, inspection.identity, &Inspection::identity);
+    if (known != inspections_.end()) return *known;
+    if (inspections_.size() == 64) inspections_.pop_front();
+    inspections_.push_back(inspection);
+    return inspection;
+  }
+
+ private:
+  std::mutex mutex_;
+  std::deque<Inspection> inspections_;
+};
+
+Result<std::string> identity_of(const Inspection& inspection) {
+  json::Array materials, files;
+  for (const auto& material : inspection.materials)
+    materials.push_back(TRY(json::to_value(material)));
+  for (const auto& analysis : inspection.analyses) files.emplace_back(analysis.identity);
+  const auto& project = inspection.project;
+  const Value policy = TRY(json::to_value(inspection.policy));
+  const Value all =
+      json::Array{std::move(materials), name_of(inspection.quality), policy,
+                  project ? Value(project->source_identity) : Value(), std::move(files)};
+  return sha256_text(TRY(json::compact_text(all)));
+}
+
+// A project may use files outside its own folder.
+ServiceResult<ReshootSourceInspection> inspect_project(const AgentContext& context,
+                                                       const Uuid& id) {
+  const auto source = TRY(pipeline::validate_reshoot_source_snapshot(id, context.cancel));
+  const Path folder = TRY(platform::real_path(source.paths.root));
+  std::vector<Path> used = {source.sparse_model, source.frames, source.colmap_frames, source.masks,
+                            source.database};
+  if (source.metadata.output) used.push_back(source.metadata.output->final_ply);
+  for (const Path& path : used) {
+    const auto real = platform::real_path(path);
+    if (real && !is_inside(*real, folder))
+      TRY(pipeline::authorize_material_path(*real, context.input_roots));
+  }
+  return TRY(pipeline::inspect_reshoot_source(source));
+}
+
+// No link in the folder leads out of it, not even to another folder that agents may read.
+ServiceResult<> check_selected_folder(const Path& folder) {
+  const auto inside = pipeline::list_authorized_directory(folder, {folder});
+  if (!inside && inside.error().code == "PATH_NOT_AUTHORIZED")
+    return fail("PATH_NOT_AUTHORIZED", "Redirected image escapes the selected input directory");
+  return inside;
+}
+
+}  // namespace
+
+ServiceResult<Inspection> inspect(const AgentContext& context, const tasks::Request& request) {
+  static KnownInspections known;
+  pipeline::GenerationInputs inputs = request.inputs;
+  if (!std::holds_alternative<pipeline::MaterialInputs>(inputs.value))
+    return std::unexpected(Error::of(Error::Kind::kColmapDisabled));
+  TRY(pipeline::authorize_request_paths(inputs, context.input_roots));
+  TRY(pipeline::find_colmap_model_in_inputs(inputs));
+  TRY(pipeline::make_input_paths_absolute(inputs));
+
+  Inspection found{.preflight_id = platform::random_uuid(),
+                   .policy = request.generation_policy.value_or(presets::GenerationPolicy()),
+                   .materials = std::get<pipeline::MaterialInputs>(inputs.value).items,
+                   .quality = request.quality};
+  TRY(presets::validate_generation_policy(found.policy));
+  found.policy.version = presets::GenerationPolicy().version;
+  if (request.source_project_id)
+    found.project = TRY(inspect_project(context, *request.source_project_id));
+  process::RunContext run = context.caller().context();
+  for (const auto& material : found.materials) {
+    found.analyses.push_back(TRY(
+        pipeline::analyze_material(context.engines, material, found.quality, found.policy, run)));
+    TRY(pipeline::check_camera_grouping(found.analyses.back(), pipeline::kCameraGroupingPolicy));
+  }
+  found.identity = TRY(identity_of(found));
+  return known.remember(std::move(found));
+}
+
+ServiceResult<Inspection> inspect(const AgentContext& context,
+                                  const tasks::InspectRequest& request) {
+  const Path path = TRY(pipeline::authorize_material_path(request.input_path, context.input_roots));
+  TRY(pipeline::screen_material_paths({path}));
+  if (platform::is_folder(path)) TRY(check_selected_folder(path));
+  Inspection found =
+      TRY(inspect(context, tasks::Request{.inputs = pipeline::single_input(path),
+                                          .quality = request.quality,
+                                          .generation_policy = request.generation_policy,
+                                          .source_project_id = request.source_project_id}));
+  found.identity = found.analyses[0].identity;
+  found.single_path = true;
+  return found;
+}
+
+}  // namespace torvane::mcp

@@ -1,0 +1,30 @@
+// What the captures are that an agent names, before a model is made of them. Their files, and those
+// of a project that they are added to, must lie where the user lets agents read.
+#pragma once
+
+#include "mcp/agent_context.h"
+#include "pipeline/inputs/material_analysis.h"
+#include "pipeline/reshoot/source/inspection.h"
+#include "tasks/generation_requests.h"
+
+namespace torvane::mcp {
+
+struct Inspection {
+  // The user's answers belong to these two.
+  Uuid preflight_id;
+  std::string identity;
+
+  presets::GenerationPolicy policy;
+  std::vector<pipeline::MaterialInput> materials;
+  std::vector<pipeline::MaterialAnalysis> analyses;          // one for each of them
+  std::optional<pipeline::ReshootSourceInspection> project;  // that they are added to
+  Quality quality = Quality::kFast;
+  bool single_path = false;  // the agent has named nothing but a path, and is answered so
+};
+
+// The same question about the same files has the same id, as long as not many others came since.
+ServiceResult<Inspection> inspect(const AgentContext& context, const tasks::Request& request);
+ServiceResult<Inspection> inspect(const AgentContext& context,
+                                  const tasks::InspectRequest& request);
+
+}  // namespace torvane::mcp

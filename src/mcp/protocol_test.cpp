@@ -1,0 +1,109 @@
+#include "mcp/protocol.h"
+
+#include "mcp/failure.h"
+#include "mcp/test_agent.h"
+
+namespace torvane::mcp {
+namespace {
+
+class Protocol : public Agent {};
+
+TEST_F(Protocol, AgreesOnAVersion) {
+  const std::pair<const char*, const char*> cases[] = {{"2024-11-05", "2024-11-05"},
+                                                       {"2025-06-18", "2025-06-18"},
+                                                       {"2026-07-28", "2025-11-25"},
+                                                       {"1999-01-01", "2025-11-25"}};
+  for (const auto& [wanted, answered] : cases) {
+    const Value greeting = ask("initialize", Object{{"protocolVersion", wanted}});
+    EXPECT_EQ(*greeting.at("/result/protocolVersion"), Value(answered)) << wanted;
+    EXPECT_EQ(*greeting.at("/result/capabilities"), value(R"({"tools":{}})"));
+  }
+}
+
+TEST_F(Protocol, LetsEachRequestSayItsVersion) {
+  const Value metadata = value(R"({"_meta":{"io.modelcontextprotocol/protocolVersion":"2026-07-28",
+      "io.modelcontextprotocol/clientCapabilities":{}}})");
+  const Value found = ask("server/discover", metadata);
+  EXPECT_EQ(found.at("/result/supportedVersions")->array()->size(), 5u);
+  EXPECT_EQ(*found.at("/result/resultType"), Value("complete"));
+  const Value half =
+      ask("tools/list", value(R"({"_meta":{"io.modelcontextprotocol/protocolVersion":7}})"));
+  EXPECT_EQ(half.at("/error/code")->number(), -32602);
+  EXPECT_THAT(*half.at("/error/message")->string(),
+              testing::StartsWith("request _meta is missing or has malformed required fields: "));
+}
+
+TEST_F(Protocol, RefusesOnlyWhatItDoesNotKnow) {
+  const Value unknown = ask("resources/list");
+  EXPECT_EQ(*unknown.find("error"), value(R"({"code":-32601,"message":"resources/list"})"));
+  EXPECT_EQ(ask("tools/call").at("/error/code")->number(), -32602);
+  EXPECT_EQ(*ask("ping").find("result"), Value(Object()));
+  EXPECT_FALSE(
+      answer_message(context, value(R"({"jsonrpc":"2.0","method":"notifications/initialized"})")));
+  EXPECT_EQ(answer_message(context, value("7"))->at("/error/code")->number(), -32600);
+}
+
+TEST_F(Protocol, DescribesItsTools) {
+  const Value listed = ask("tools/list", Object{{"cursor", "x"}});
+  std::vector<std::string> names;
+  for (const Value& tool : *listed.at("/result/tools")->array()) {
+    names.push_back(*tool.find("name")->string());
+    EXPECT_EQ(*tool.at("/inputSchema/additionalProperties"), Value(false)) << names.back();
+    EXPECT_FALSE(json::compact_text(tool)->contains("\"shape\"")) << names.back();
+  }
+  EXPECT_THAT(names,
+              testing::ElementsAre("get_app_status", "inspect_generation_input",
+                                   "inspect_reshoot_input", "create_generation_task", "start_task",
+                                   "resume_task", "start_model_export", "get_model_export_status",
+                                   "confirm_model_export", "cancel_model_export", "list_tasks",
+                                   "get_task_status", "read_task_logs", "cancel_task"));
+
+  const std::pair<const char*, bool> arguments[] = {
+      {R"({"quality":"fast","input_path":"/a"})", true},
+      {R"({"quality":"fast"})", false},
+      {R"({"quality":"fast","input_path":"/a","inputs":{"mode":"materials","items":[]}})", false},
+      {R"({"quality":"fast","inputs":{"mode":"materials","items":[
+          {"id":"a","source":{"kind":"video","path":"/a"}}]}})",
+       true},
+      {R"({"quality":"fast","inputs":{"mode":"colmap","input":{}}})", false},
+      {R"({"quality":"fast","input_path":"/a","gpuSelection":{}})", false}};
+  const Value& schema = schema_of("inspect_generation_input", "inputSchema");
+  for (const auto& [text, fits] : arguments)
+    EXPECT_EQ(misfit(value(text), schema).empty(), fits) << text << misfit(value(text), schema);
+}
+
+TEST_F(Protocol, TellsFailuresWithoutWhatIsPrivate) {
+  ServiceError error = ServiceError::of("X", "at /home/ann/x");
+  const std::pair<const char*, const char*> cases[] = {
+      {R"({"message":"at /home/ann/x","stage":"/b"})",
+       R"({"message":"at [REDACTED]","stage":"/b"})"},
+      {R"({"context":{"input_path":"/a","note":"/b"}})",
+       R"({"context":{"input_path":"/a","note":"/b"}})"},
+      {R"({"detail":{"input_path":"/a","projectsRoot":"/a","note":"/b"}})",
+       R"({"detail":{"note":"[REDACTED]"}})"}};
+  for (const auto& [details, told] : cases) {
+    error.details = details;
+    const Value failure = describe_failure(error);
+    EXPECT_EQ(*failure.find("details"), value(told));
+    EXPECT_EQ(*failure.find("message"), Value("at [REDACTED]"));
+  }
+}
+
+TEST_F(Protocol, RefusesWrongArguments) {
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"list_Tasks", "{}", "UNKNOWN_TOOL"},
+      {"get_app_status", R"({"x":null})", "INVALID_ARGUMENT"},
+      {"get_task_status", R"({"task_id":5})", "INVALID_ARGUMENT"},
+      {"cancel_task", R"({"task_id":"6a9a3e1c-0000-4000-8000-000000000000"})", "INVALID_ARGUMENT"},
+      {"list_tasks", R"({"limit":0})", "INVALID_ARGUMENT"},
+      {"list_tasks", R"({"limit":101})", "INVALID_ARGUMENT"},
+      {"list_tasks", R"({"cursor":"abc"})", "INVALID_CURSOR"},
+      {"list_tasks", R"({"cursor":"6a9a3e1c-0000-4000-8000-000000000000"})", "INVALID_CURSOR"},
+      {"get_task_status", R"({"task_id":"6a9a3e1c-0000-4000-8000-000000000000"})",
+       "TASK_NOT_FOUND"}};
+  for (const auto& [tool, arguments, code] : cases)
+    EXPECT_EQ(refusal(tool, arguments), code) << tool << arguments;
+}
+
+}  // namespace
+}  // namespace torvane::mcp

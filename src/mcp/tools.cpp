@@ -1,0 +1,72 @@
+#include "mcp/tools.h"
+
+#include "base/log.h"
+#include "mcp/app_status.h"
+#include "mcp/arguments.h"
+#include "mcp/creation.h"
+#include "mcp/inspection_tools.h"
+#include "mcp/task_tools.h"
+
+namespace torvane::mcp {
+namespace {
+
+using json::Value;
+
+template <class Reply, class Arguments>
+ServiceResult<Value> run(ServiceResult<Reply> (*function)(const AgentContext&, const Arguments&),
+                         const AgentContext& context, const Value& arguments) {
+  const Reply reply = TRY(function(context, TRY(read_arguments<Arguments>(arguments))));
+  return TRY(json::to_value(reply));
+}
+
+struct Tool {
+  std::string_view name;
+  ServiceResult<Value> (*run)(const AgentContext&, const Value& arguments);
+};
+
+template <auto function>
+Tool tool(std::string_view name) {
+  return {name, [](const AgentContext& context, const Value& arguments) {
+            return run(function, context, arguments);
+          }};
+}
+
+ServiceResult<Value> refuse_export(const AgentContext&, const Value&) {
+  return fail("EXPORT_EXECUTOR_UNAVAILABLE", "Desktop application required");
+}
+
+#define TOOL(function) tool<function>(#function)
+
+const Tool kAgentTools[] = {
+    TOOL(cancel_task),
+    TOOL(create_generation_task),
+    TOOL(get_app_status),
+    TOOL(get_task_status),
+    TOOL(inspect_generation_input),
+    TOOL(inspect_reshoot_input),
+    TOOL(list_tasks),
+    TOOL(read_task_logs),
+    TOOL(resume_task),
+    TOOL(start_task),
+    // The window encodes models; it doesn't do it for agents yet.
+    {"start_model_export", refuse_export},
+    {"get_model_export_status", refuse_export},
+    {"confirm_model_export", refuse_export},
+    {"cancel_model_export", refuse_export},
+};
+
+}  // namespace
+
+ServiceResult<Value> call_agent_tool(const AgentContext& context, std::string_view name,
+                                     const Value& arguments) {
+  const auto tool = std::ranges::find(kAgentTools, name, &Tool::name);
+  if (tool == std::end(kAgentTools)) return fail("UNKNOWN_TOOL", "未知工具");
+  try {
+    return tool->run(context, arguments);
+  } catch (const std::exception& exception) {  // no memory, for one
+    log::error("mcp", "{}: {}", name, exception.what());
+    return std::unexpected(ServiceError(Error::message(exception.what())));
+  }
+}
+
+}  // namespace torvane::mcp
