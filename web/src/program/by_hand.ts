@@ -5,7 +5,6 @@ import type { Events as MadeEvents } from './commands';
 import type {
   GaussianTransform,
   ImportSelection,
-  McpSettings,
   ModelFormat,
   PipelineEngine,
   PipelineStage,
@@ -23,14 +22,6 @@ export interface ErrorReport {
   logTail: string;
   logsTruncated: boolean;
   environment: unknown;
-}
-
-export interface McpStatus {
-  settings: McpSettings;
-  listening: boolean;
-  address: string | null;
-  defaultInputRoot: string | null;
-  error: string | null;
 }
 
 export interface TelemetryStatus {
@@ -53,8 +44,6 @@ export interface UpdateCheckReply {
   fromCache: boolean;
 }
 
-export const get_mcp_settings = () => call<McpStatus>('get_mcp_settings');
-export const set_mcp_settings = (args: { settings: McpSettings }) => call<McpStatus>('set_mcp_settings', args);
 export const initialize_telemetry = () => call<TelemetryStatus>('initialize_telemetry');
 export const set_telemetry_consent = (args: { enabled: boolean }) =>
   call<TelemetryStatus>('set_telemetry_consent', args);

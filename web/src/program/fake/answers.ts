@@ -1,5 +1,4 @@
 // What the stand-in answers. A refusal is thrown as the value that the page gets.
-import type { McpStatus } from '../by_hand';
 import type {
   AppRuntimeStatus,
   MaterialInputs,
@@ -7,6 +6,7 @@ import type {
   HardwareSettings,
   LogRequest,
   McpSettings,
+  McpStatus,
   ProjectSummary,
   Quality,
   TaskRecord,
