@@ -19,7 +19,7 @@
 #include "commands/inputs/start_reshoot.h"
 #include "commands/models/edits.h"
 #include "commands/models/preview.h"
-#include "commands/phone/phone_capture.h"
+#include "commands/phone/phone_events.h"
 #include "commands/phone/phone_link.h"
 #include "commands/projects/delete_project.h"
 #include "commands/projects/detail.h"
@@ -104,6 +104,8 @@ const Command kCommands[] = {
     COMMAND(reset_gaussian_edits),
     COMMAND(save_gaussian_transform),
     // phone/
+    COMMAND(phone_link_cutout),
+    COMMAND(phone_link_cutout_cancel),
     COMMAND(phone_link_new_code),
     COMMAND(phone_link_remove_device),
     COMMAND(phone_link_start),
@@ -137,8 +139,8 @@ const Command kCommands[] = {
 };
 
 const EventDescription kEvents[] = {
-    kEditExportProgress,  kFilesDropped, kHtmlExportProgress,
-    kModelExportProgress, kPhoneCapture, kTaskUpdate,
+    kEditExportProgress, kFilesDropped, kHtmlExportProgress, kModelExportProgress,
+    kPhoneCapture,       kPhoneCutout,  kTaskUpdate,
 };
 
 }  // namespace

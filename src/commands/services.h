@@ -7,7 +7,7 @@
 #include "commands/editor/editor_browser.h"
 #include "commands/events.h"
 #include "commands/models/open_models.h"
-#include "commands/phone/phone_capture.h"
+#include "commands/phone/phone_events.h"
 #include "engines/engine_paths.h"
 #include "imports/gaussian_imports.h"
 #include "mcp/agent_server.h"
@@ -36,10 +36,19 @@ struct Services {
   }};
   EditorBrowser editor = {};
   phone_link::PhoneLinkController phone_link{
+<<<<<<< HEAD
       {.captured = [this](const phone_link::CaptureView& capture) {
         events.send(kPhoneCapture, capture);
       }}};
   mcp::AgentServer agents{tasks, engines};
+=======
+      {.captured =
+           [this](const phone_link::CaptureView& capture) { events.send(kPhoneCapture, capture); },
+       .cutout =
+           [this](const phone_link::CutoutProgress& progress) {
+             events.send(kPhoneCutout, progress);
+           }}};
+>>>>>>> 2d33d44 (Photos from the phone lose their background, by a network that runs on this computer)
 };
 
 }  // namespace torvane::commands

@@ -21,7 +21,7 @@ struct ApiError {
   ApiError(int status, std::string code, std::string message)
       : status(status), code(std::move(code)), message(std::move(message)) {}
   // Implicit, so that TRY() takes the library's errors into an answer.
-  ApiError(const Error& error) : message(error.root().text()) {}
+  ApiError(const Error& error) : message(error.detail()) {}
 };
 
 template <class T>

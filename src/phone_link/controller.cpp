@@ -1,10 +1,12 @@
 #include "phone_link/controller.h"
 
+#include "engines/engine_paths.h"
 #include "json/json.h"
 #include "json/value.h"
 #include "phone_link/capture_view.h"
 #include "phone_link/pairing_qr.h"
 #include "phone_link/routes.h"
+#include "platform/files.h"
 
 namespace torvane::phone_link {
 namespace {
@@ -20,6 +22,13 @@ Result<std::string> pairing_payload(const PhoneLinkStatus& status, const std::st
                                                      {"pair", code},
                                                      {"port", *status.port},
                                                      {"v", 1}}));
+}
+
+// Among the engines, else where the system has its libraries.
+Path find_onnx_runtime() {
+  const Path name = "libonnxruntime.so.1";
+  const Path own = engines::resolve_engine_dir().root / "onnxruntime" / name;
+  return platform::is_file(own) ? own : name;
 }
 
 }  // namespace
@@ -78,6 +87,17 @@ Result<PhoneLinkStatus> PhoneLinkController::remove_device(std::string_view devi
     std::erase_if(state.devices, [&](const Device& each) { return each.device_id == device_id; });
   }));
   return phone_link_status_view();
+}
+
+Result<> PhoneLinkController::cut_out(std::string_view session_id) {
+  std::unique_lock lock(mutex_);
+  const auto store = TRY(open_link_store());
+  lock.unlock();
+  const auto session = store->find_capture_session(session_id);
+  if (!session) return fail("Unknown capture.");
+  return cutouts_.run_cutout_jobs(
+      {.library = find_onnx_runtime(), .models = store->folders.models, .progress = setup_.cutout},
+      *session);
 }
 
 Result<PhoneLinkStatus> PhoneLinkController::phone_link_status_view() {

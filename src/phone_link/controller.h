@@ -5,6 +5,7 @@
 #pragma once
 
 #include "net/http_server.h"
+#include "phone_link/cutout.h"
 #include "phone_link/lan_hosts.h"
 #include "phone_link/store.h"
 
@@ -13,6 +14,7 @@ namespace torvane::phone_link {
 struct PhoneLinkSetup {
   // Told each capture that is complete.
   std::function<void(const CaptureView&)> captured = {};
+  std::function<void(const CutoutProgress&)> cutout = [](const CutoutProgress&) {};
   std::function<Result<LinkFolders>()> folders = LinkFolders::of_user;
   std::vector<uint16_t> ports = {47820, 47821, 47822, 47823, 47824,
                                  47825, 47826, 47827, 47828, 47829};  // the first free one
@@ -30,6 +32,10 @@ class PhoneLinkController {
   // Its captures stay.
   Result<PhoneLinkStatus> remove_device(std::string_view device_id);
 
+  // Removes the background of a capture's photos.
+  Result<> cut_out(std::string_view session_id);
+  void cancel_cutout_job() { cutouts_.cancel(); }
+
  private:
   struct RunningServer {
     std::unique_ptr<net::HttpServer> server;
@@ -45,6 +51,7 @@ class PhoneLinkController {
   std::mutex mutex_;
   std::shared_ptr<LinkStore> store_;  // once it has been opened
   std::optional<RunningServer> server_;
+  Cutouts cutouts_;
 };
 
 }  // namespace torvane::phone_link

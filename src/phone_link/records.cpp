@@ -42,6 +42,11 @@ JSON_RECORD(CaptureView, required("sessionId", &CaptureView::session_id),
             required("photoCount", &CaptureView::photo_count),
             nullable("cutoutFolder", &CaptureView::cutout_folder));
 
+JSON_RECORD(CutoutProgress, required("sessionId", &CutoutProgress::session_id),
+            required("phase", &CutoutProgress::phase), required("done", &CutoutProgress::done),
+            required("total", &CutoutProgress::total),
+            nullable("message", &CutoutProgress::message));
+
 JSON_RECORD(PhoneLinkStatus, required("running", &PhoneLinkStatus::running),
             nullable("port", &PhoneLinkStatus::port), required("pcName", &PhoneLinkStatus::pc_name),
             required("hosts", &PhoneLinkStatus::hosts), nullable("qrSvg", &PhoneLinkStatus::qr_svg),

@@ -87,6 +87,16 @@ struct CaptureView {
   static const json::Type& json();
 };
 
+// How far the photos of a capture are on their way to lose their background.
+struct CutoutProgress {
+  std::string session_id;
+  std::string phase;  // "download", "photos", then "done", "cancelled" or "failed"
+  uint64_t done = 0;
+  uint64_t total = 0;
+  std::optional<std::string> message;
+  static const json::Type& json();
+};
+
 struct PhoneLinkStatus {
   bool running = false;
   std::optional<uint16_t> port;

@@ -39,12 +39,13 @@ std::string folder_ending(std::string_view session_id) {
 }  // namespace
 
 Result<LinkFolders> LinkFolders::of_user() {
-  const Path data = TRY(platform::local_data_folder());
+  const Path data = TRY(platform::local_data_folder()) / "app.torvane.desktop";
   std::error_code unknown;
   const Path documents =
       platform::documents_folder().value_or(std::filesystem::temp_directory_path(unknown));
-  return LinkFolders{.link = data / "app.torvane.desktop/phone-link",
-                     .captures = documents / "Torvane/Phone captures"};
+  return LinkFolders{.link = data / "phone-link",
+                     .captures = documents / "Torvane/Phone captures",
+                     .models = data / "models"};
 }
 
 LinkStore::LinkStore(LinkFolders folders, Captured captured, PairingCode::Clock clock)

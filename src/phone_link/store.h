@@ -17,8 +17,9 @@
 namespace torvane::phone_link {
 
 struct LinkFolders {
-  Path link;      // identity and paired phones
-  Path captures;  // a folder for each capture
+  Path link;         // identity and paired phones
+  Path captures;     // a folder for each capture
+  Path models = {};  // networks that look at photos
 
   // In the user's local data and in their Documents. Creates nothing.
   static Result<LinkFolders> of_user();

@@ -29,3 +29,15 @@ test('the link is switched on and off, and forgets a phone', () =>
     await page.getByRole('button', { name: 'Remove Blue phone' }).click();
     await page.getByRole('button', { name: 'Remove Blue phone' }).waitFor({ state: 'detached' });
   }));
+
+test('the background of photos is removed, and that can be stopped', () =>
+  with_window({ scene: 'phone' }, async (page) => {
+    await phone(page);
+    const remove = page.getByRole('button', { name: 'Remove background' });
+    await remove.click();
+    await page.getByText(/Removing the background: \d+ of 36/).waitFor();
+    await page.getByRole('button', { name: 'Cancel' }).click();
+    await remove.click();
+    await page.getByText('without background').waitFor();
+    expect(await remove.count()).toBe(0);
+  }));

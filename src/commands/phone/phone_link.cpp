@@ -7,6 +7,7 @@ namespace torvane::commands {
 using phone_link::PhoneLinkStatus;
 
 JSON_RECORD(RemovePhone, required("deviceId", &RemovePhone::device_id));
+JSON_RECORD(CutOutCapture, required("sessionId", &CutOutCapture::session_id));
 
 Result<PhoneLinkStatus> phone_link_start(Services& services) { return services.phone_link.start(); }
 
@@ -22,6 +23,15 @@ Result<PhoneLinkStatus> phone_link_new_code(Services& services) {
 
 Result<PhoneLinkStatus> phone_link_remove_device(Services& services, const RemovePhone& request) {
   return services.phone_link.remove_device(request.device_id);
+}
+
+Result<> phone_link_cutout(Services& services, const CutOutCapture& request) {
+  return services.phone_link.cut_out(request.session_id);
+}
+
+Result<> phone_link_cutout_cancel(Services& services) {
+  services.phone_link.cancel_cutout_job();
+  return {};
 }
 
 }  // namespace torvane::commands

@@ -83,7 +83,8 @@ Result<> resize_plane(const zimg_filter_graph& graph, const Plane& from, Plane& 
 
 }  // namespace
 
-Result<Picture> resized(const Picture& picture, PictureSize size, const CancelToken& cancel) {
+Result<Picture> resized(const Picture& picture, PictureSize size, const CancelToken& cancel,
+                        ResizeFilter filter) {
   if (size == picture.size) return picture;
   Picture result = {
       .size = size, .channels = picture.channels, .sample_bytes = picture.sample_bytes};
@@ -91,12 +92,13 @@ Result<Picture> resized(const Picture& picture, PictureSize size, const CancelTo
 
   const zimg_image_format source = plane_format(picture.size, picture.sample_bytes);
   const zimg_image_format target = plane_format(size, picture.sample_bytes);
-  zimg_graph_builder_params filter;
-  zimg_graph_builder_params_default(&filter, ZIMG_API_VERSION);
-  filter.resample_filter = ZIMG_RESIZE_LANCZOS;
-  filter.filter_param_a = 3;
+  zimg_graph_builder_params parameters;
+  zimg_graph_builder_params_default(&parameters, ZIMG_API_VERSION);
+  parameters.resample_filter =
+      filter == ResizeFilter::kLanczos ? ZIMG_RESIZE_LANCZOS : ZIMG_RESIZE_BILINEAR;
+  if (filter == ResizeFilter::kLanczos) parameters.filter_param_a = 3;
   const std::unique_ptr<zimg_filter_graph, decltype(&zimg_filter_graph_free)> graph(
-      zimg_filter_graph_build(&source, &target, &filter), &zimg_filter_graph_free);
+      zimg_filter_graph_build(&source, &target, &parameters), &zimg_filter_graph_free);
   if (!graph) return fail(resize_error());
 
   const bool bytes = picture.sample_bytes == 1;

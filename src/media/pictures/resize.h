@@ -6,8 +6,13 @@
 
 namespace torvane::media {
 
-// By the Lanczos filter of radius 3, each channel for itself. The sides of the new size are at
-// least 1.
-Result<Picture> resized(const Picture& picture, PictureSize size, const CancelToken& cancel = {});
+enum class ResizeFilter {
+  kLanczos,  // of radius 3
+  kTriangle,
+};
+
+// Each channel for itself. The sides of the new size are at least 1.
+Result<Picture> resized(const Picture& picture, PictureSize size, const CancelToken& cancel = {},
+                        ResizeFilter filter = ResizeFilter::kLanczos);
 
 }  // namespace torvane::media

@@ -51,7 +51,27 @@ function show_code() {
   return Object.assign(phone_link, { qrSvg: is_shown ? picture : null, codeSecondsLeft: is_shown ? 272 : 0 });
 }
 
+let cancelled = false;
+
+async function cut_out({ sessionId }: { sessionId: string }) {
+  const { photoCount, folder } = phone_link.captures.find((each) => each.sessionId === sessionId)!;
+  const tell = (phase: string, done: number, total: number) =>
+    dispatchEvent(new CustomEvent('phone-link://cutout', { detail: { sessionId, phase, done, total, message: null } }));
+  cancelled = false;
+  for (let done = 1; done <= photoCount; ++done) {
+    await new Promise((next) => setTimeout(next, 100));
+    if (cancelled) return void tell('cancelled', 0, 0);
+    tell('photos', done, photoCount);
+  }
+  phone_link.captures = phone_link.captures.map((each) =>
+    each.sessionId === sessionId ? { ...each, cutoutFolder: `${folder}/cutout` } : each,
+  );
+  tell('done', 1, 1);
+}
+
 export const phone_answers = {
+  phone_link_cutout: cut_out,
+  phone_link_cutout_cancel: () => void (cancelled = true),
   phone_link_status: () => phone_link,
   phone_link_new_code: show_code,
   phone_link_start() {

@@ -1,0 +1,126 @@
+#include "phone_link/cutout.h"
+
+#include "media/image_listing.h"
+#include "media/pictures/orientation.h"
+#include "media/pictures/picture_codec.h"
+#include "media/pictures/png_codec.h"
+#include "media/pictures/resize.h"
+#include "phone_link/capture_view.h"
+#include "platform/files.h"
+#include "project/document.h"
+
+namespace torvane::phone_link {
+namespace {
+
+constexpr uint32_t kGrowth = 4;  // pixels, so that no edge of the subject is lost
+
+struct Progress {
+  const CutoutSetup& setup;
+  const CaptureSession& session;
+
+  void tell(std::string phase, uint64_t done, uint64_t total,
+            std::optional<std::string> message = {}) const {
+    setup.progress({session.session_id, std::move(phase), done, total, std::move(message)});
+  }
+};
+
+Result<media::Picture> read_upright(const Path& file) {
+  const auto info = TRY(media::read_image_projection_info(file));
+  auto photo = TRY(media::decode_rgba_picture(TRY(platform::read_file(file))));
+  return media::upright(std::move(photo), info.exif_orientation);
+}
+
+Result<> cut_out(const OnnxNetwork& network, const ModelLock& lock, const Path& file,
+                 const Path& output) {
+  media::Picture photo = TRY(read_upright(file));
+  const media::Picture found = TRY(predict_cutout_mask(network, lock, photo));
+  const media::Picture mask = dilate_mask(
+      TRY(media::resized(found, photo.size, {}, media::ResizeFilter::kTriangle)), kGrowth);
+  for (size_t i = 0; i < mask.samples.size(); ++i) photo.samples[4 * i + 3] = mask.samples[i];
+  return project::write_project_json_atomically(output, TRY(media::encode_png(photo)));
+}
+
+Result<> cut_out_photos(const OnnxNetwork& network, const ModelLock& lock, const Progress& progress,
+                        const CancelToken& cancel) {
+  const CaptureSession& session = progress.session;
+  std::vector<std::string> photos;
+  for (const SessionFile& file : session.files)
+    if (media::is_supported_image_file(file.name)) photos.push_back(file.name);
+  if (photos.empty()) return fail("This capture has no JPG or PNG photos.");
+  TRY(platform::create_folders(cutout_folder(session)));
+  for (size_t i = 0; i < photos.size(); ++i) {
+    TRY(cancel.check());
+    // With its old extension: "a.jpg" and "a.png" are two photos.
+    const Path output = cutout_folder(session) / (photos[i] + ".png");
+    if (!platform::path_exists(output))
+      TRY(cut_out(network, lock, session.folder / photos[i], output));
+    progress.tell("photos", i + 1, photos.size());
+  }
+  return {};
+}
+
+Result<> work(const Progress& progress, const CancelToken& cancel) {
+  const ModelLock lock = TRY(progress.setup.lock());
+  const Path model = TRY(get_cutout_model(
+      lock, progress.setup.models,
+      [&](uint64_t received) { progress.tell("download", received, lock.size); }, cancel));
+  const OnnxNetwork network = TRY(OnnxNetwork::load(progress.setup.library, model));
+  return cut_out_photos(network, lock, progress, cancel);
+}
+
+void take_larger(const uint8_t* from, uint8_t* to, size_t count) {
+  for (size_t i = 0; i < count; ++i) to[i] = std::max(to[i], from[i]);
+}
+
+// Each sample becomes the largest of those up to `radius` steps before and behind it.
+void grow(const uint8_t* from, uint8_t* to, size_t count, size_t step, size_t radius) {
+  for (size_t shift = step; shift <= radius * step && shift < count; shift += step) {
+    take_larger(from + shift, to, count - shift);
+    take_larger(from, to + shift, count - shift);
+  }
+}
+
+}  // namespace
+
+media::Picture dilate_mask(const media::Picture& mask, uint32_t radius) {
+  const size_t width = mask.size.width;
+  media::Picture rows = mask;
+  for (size_t row = 0; row < mask.samples.size(); row += width)
+    grow(&mask.samples[row], &rows.samples[row], width, 1, radius);
+  media::Picture grown = rows;
+  grow(rows.samples.data(), grown.samples.data(), rows.samples.size(), width, radius);
+  return grown;
+}
+
+Result<> Cutouts::run_cutout_jobs(const CutoutSetup& setup, const CaptureSession& session) {
+  const CancelToken cancel;
+  {
+    std::lock_guard lock(mutex_);
+    if (job_) return fail("Background removal is already running.");
+    job_ = cancel;
+  }
+  const auto end = [](Cutouts* cutouts) {
+    std::lock_guard lock(cutouts->mutex_);
+    cutouts->job_.reset();
+  };
+  std::unique_ptr<Cutouts, decltype(end)> running(this, end);
+  const Progress progress{setup, session};
+  const Result<> result = work(progress, cancel);
+  running.reset();  // whoever hears of the end may begin the next
+  if (result) {
+    progress.tell("done", 1, 1);
+  } else if (result.error().is_cancelled()) {
+    progress.tell("cancelled", 0, 0);
+    return {};
+  } else {
+    progress.tell("failed", 0, 0, result.error().detail());
+  }
+  return result;
+}
+
+void Cutouts::cancel() {
+  std::lock_guard lock(mutex_);
+  if (job_) job_->cancel();
+}
+
+}  // namespace torvane::phone_link
