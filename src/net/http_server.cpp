@@ -306,6 +306,9 @@ void HttpServer::State::converse(tcp::socket socket, asio::io_context& context,
                                  std::list<int>::iterator place) {
   error_code error;
   const tcp::endpoint peer = socket.remote_endpoint(error);
+  // An answer goes out in two parts, and the second would wait until the peer has confirmed the
+  // first.
+  if (!error) socket.set_option(tcp::no_delay(true), error);
   Connection connection(context, std::move(socket), tls ? &*tls : nullptr);
   if (!error && !connection.handshake())
     while (answer_request(connection, handler, peer)) {
