@@ -36,19 +36,13 @@ struct Services {
   }};
   EditorBrowser editor = {};
   phone_link::PhoneLinkController phone_link{
-<<<<<<< HEAD
-      {.captured = [this](const phone_link::CaptureView& capture) {
-        events.send(kPhoneCapture, capture);
-      }}};
-  mcp::AgentServer agents{tasks, engines};
-=======
       {.captured =
            [this](const phone_link::CaptureView& capture) { events.send(kPhoneCapture, capture); },
        .cutout =
            [this](const phone_link::CutoutProgress& progress) {
              events.send(kPhoneCutout, progress);
            }}};
->>>>>>> 2d33d44 (Photos from the phone lose their background, by a network that runs on this computer)
+  mcp::AgentServer agents{tasks, engines};
 };
 
 }  // namespace torvane::commands
