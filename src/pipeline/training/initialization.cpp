@@ -66,7 +66,8 @@ Result<> resolve_initialization_path(const Path& project, const Path& path) {
   while (true) {
     const auto status = platform::link_status(step);
     if (!status && !status.error().is_not_found()) return fail(status.error());
-    if (status && status->kind == FileKind::kLink) return initialization_provenance_error();
+    if (status && status->kind == FileKind::kLink && !same_path(step, project / "work"))
+      return initialization_provenance_error();
     if (next == rest.end()) return {};
     step /= *next++;
   }

@@ -28,7 +28,8 @@ struct InitializationFile {
 // What is kept about earlier trainings doesn't fit this one.
 std::unexpected<Error> initialization_provenance_error();
 
-// The path lies in the project, and no step to it is a link. Missing steps pass.
+// The path lies in the project, and no step to it is a link but `work` itself, which may lie on
+// another disk. Missing steps pass.
 Result<> resolve_initialization_path(const Path& project, const Path& path);
 
 // The splat files in the dataset: init.ply, and init.warm-<id>.ply of older trainings. Links and

@@ -82,6 +82,8 @@ TEST_F(Initialization, LiesInTheProject) {
   EXPECT_FALSE(passes(folder, "/elsewhere/init.ply"));
   EXPECT_FALSE(passes("data", "data/init.ply"));
   EXPECT_FALSE(passes(folder, folder / "link/init.ply"));
+  std::filesystem::create_directory_symlink(dataset, folder / "work");
+  EXPECT_TRUE(passes(folder, folder / "work/init.ply"));
   EXPECT_FALSE(passes(folder / "link", folder / "link/init.ply"));
 }
 
