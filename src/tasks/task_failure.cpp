@@ -57,6 +57,9 @@ Path users_file(const Path& file, const TaskRecord& task) {
 std::string facts(const Error& error, const TaskRecord& task) {
   std::string told;
   if (!error.file().empty()) told += "\npath=" + shown(users_file(error.file(), task));
+  // Engines write none of these, whatever the message says.
+  if (error.kind() == Error::Kind::kUnparsableOutput && error.file().extension() == ".json")
+    told += "\ndamaged document";
   if (lacks_space(error, task)) told += '\n' + Error::io(ENOSPC).detail();
   if (error.engine_failure() && error.engine_failure()->detail.contains("database is locked"))
     told += "\ndatabase is locked";

@@ -6,6 +6,7 @@
 #include "pipeline/inputs/input_paths.h"
 #include "platform/files.h"
 #include "platform/temporary_folder.h"
+#include "wording/failure.h"
 
 namespace torvane::tasks {
 namespace {
@@ -37,6 +38,12 @@ TEST(TaskFailure, NamesTheUsersOwnFile) {
   for (const auto& [file, told] : files)
     EXPECT_EQ(describe_failure(Error::io(EACCES, file), task).message,
               "文件读写失败：Permission denied\npath=" + told.native());
+
+  const auto damaged = describe_failure(Error::unparsable("x").about(project / "state.json"), task);
+  EXPECT_EQ(wording::explain({.code = damaged.code, .message = damaged.message},
+                             wording::Language::kEnglish)
+                .sentence,
+            "This file of the project is damaged: " + project.native());
 }
 
 }  // namespace

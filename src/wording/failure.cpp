@@ -120,7 +120,9 @@ const std::vector<Explanation>& explanations() {
        "这张图片已损坏",
        "请重新复制或移除它，然后再试一次。",
        {kShowFolder, kLookAgain}},
-      {{"FFprobe 视频分析失败，退出码 {}，引擎 {}"},
+      {{"素材清单有误（{}）：{file}"}, "无法读取这份素材清单", "请更正它，然后再试一次：{}", {}},
+      {{"FFprobe 视频分析失败，退出码 {}，引擎 {}", "视频无效：无法读取视频时长",
+        "视频无效：文件中没有视频轨道"},
        "无法读取这个视频",
        "它可能没有复制完，或者不是视频。请重新复制，然后再试一次。",
        {kShowFolder, kLookAgain}},
@@ -259,6 +261,13 @@ struct Match {
   Template::Values values;  // what the message told
 };
 
+const Explanation* explanation_of(std::string_view reason) {
+  const auto found = std::ranges::find_if(explanations(), [&](const Explanation& explanation) {
+    return std::ranges::find(explanation.reasons, reason) != explanation.reasons.end();
+  });
+  return found == explanations().end() ? nullptr : &*found;
+}
+
 Match find_explanation(const Facts& facts, const Headline& told) {
   std::set<std::string_view> reasons(facts.reasons.begin(), facts.reasons.end());
   reasons.insert(told.code);
@@ -271,8 +280,14 @@ Match find_explanation(const Facts& facts, const Headline& told) {
   for (const Explanation& explanation : explanations())
     for (const std::string_view reason : explanation.reasons) {
       if (reasons.contains(reason)) return {&explanation, {}};
-      if (auto values = Template(reason).match(told.text))
-        return {&explanation, *std::move(values)};
+      auto values = Template(reason).match(told.text);
+      if (!values) continue;
+      // What the system says of a file counts for more than what was to be done with it.
+      for (const auto& [name, value] : *values)
+        if (const auto kind = io_kinds().find(value); kind != io_kinds().end())
+          if (const Explanation* better = explanation_of(kind->second))
+            return {better, *std::move(values)};
+      return {&explanation, *std::move(values)};
     }
   return {};
 }
@@ -280,14 +295,13 @@ Match find_explanation(const Facts& facts, const Headline& told) {
 std::string find_file(const Facts& facts, const Match& match) {
   if (const auto named = match.values.find("file"); named != match.values.end())
     return named->second;
-  // Hidden files are the program's own; the user knows their folder.
-  if (const Path file = facts.file; file.filename().native().starts_with('.'))
-    return shown(file.parent_path());
-  if (!facts.file.empty()) return facts.file;
+  std::string_view file = facts.file;
   for (const std::string_view line : lines(facts.message))
     for (const std::string_view key : {"path=", "output="})
-      if (line.starts_with(key)) return std::string(line.substr(key.size()));
-  return "";
+      if (file.empty() && line.starts_with(key)) file = line.substr(key.size());
+  // Hidden files are the program's own; the user knows their folder.
+  const Path path = file;
+  return shown(path.filename().native().starts_with('.') ? path.parent_path() : path);
 }
 
 // A sentence's end, or before the file that it is about.

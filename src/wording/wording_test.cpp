@@ -72,6 +72,16 @@ TEST(Failure, SaysWhatWhichFileAndWhatNext) {
       {Error::message("图片解码失败 /a/IMG_1.jpg：bad"),
        "This picture is damaged: /a/IMG_1.jpg\nCopy it again or remove it, then try again.",
        "这张图片已损坏：/a/IMG_1.jpg\n请重新复制或移除它，然后再试一次。"},
+      {Error::message("无法读取图片头 /a/IMG_1.jpg：Permission denied"),
+       "You have no permission for this file or folder: /a/IMG_1.jpg\nChange the permissions in "
+       "the "
+       "file manager, or choose another folder, then try again.",
+       "没有读写这个文件或文件夹的权限：/a/"
+       "IMG_1.jpg\n请在文件管理器中更改权限，或选择另一个文件夹，"
+       "然后再试一次。"},
+      {Error::io(EROFS).with_context("path=/models/.cli-task-records"),
+       "This disk can only be read: /models\nChoose a folder on another disk.",
+       "这个磁盘只能读取：/models\n请选择另一个磁盘上的文件夹。"},
       {Error::engine_failed(memory),
        "The graphics card ran out of memory.\nClose other programs that use it, then try again, or "
        "choose a lower quality.",

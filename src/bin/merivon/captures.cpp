@@ -14,7 +14,9 @@ using pipeline::MaterialInput;
 using pipeline::MaterialInputs;
 
 Result<GenerationInputs> read_manifest(const Path& manifest) {
-  return json::read<GenerationInputs>(TRY(platform::read_file(manifest)));
+  auto inputs = json::read<GenerationInputs>(TRY(platform::read_file(manifest)));
+  if (inputs) return inputs;
+  return fail(fmt::format("素材清单有误（{}）：{}", inputs.error().detail(), shown(manifest)));
 }
 
 Result<GenerationInputs> named_inputs(const Generate& request) {

@@ -55,6 +55,7 @@ TEST_F(Failures, SayWhatWhichFileAndWhatNext) {
   ASSERT_TRUE(platform::create_folders(folder / "phone"));
   write("phone/1.heic", "....ftypheic....");
   write("notes.txt", "");
+  write("captures.json", "{\"inputs");
   ASSERT_TRUE(platform::create_folders(folder / "out/colmap_frames"));
   write("out/colmap_frames/1.jpg", "");
 
@@ -75,6 +76,9 @@ TEST_F(Failures, SayWhatWhichFileAndWhatNext) {
        "pictures.",
        "这里不能使用这个文件：@/notes.txt\n请选择 MP4 或 MOV 视频，或包含 JPG 或 PNG "
        "图片的文件夹。"},
+      {"generate --input-manifest captures.json",
+       "This list of captures can't be read: captures.json\nCorrect it, then try again: ",
+       "无法读取这份素材清单：captures.json\n请更正它，然后再试一次："},
       {"generate photos/1.jpg",
        "This file can't be used here: @/photos/1.jpg\nChoose MP4 or MOV videos, or folders of JPG "
        "or "

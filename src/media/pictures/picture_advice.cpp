@@ -34,6 +34,7 @@ bool has_pictures(const Path& folder) {
 }  // namespace
 
 std::string advice_for_picture(const Path& picture) {
+  if (!platform::File::open(picture)) return "";  // the system says why
   const std::string_view format = other_format(picture);
   if (format.empty()) return "请重新复制或移除它，然后再试一次。";
   return fmt::format("这其实是一张 {} 图片。请用看图程序将它另存为 JPG，然后再试一次。", format);

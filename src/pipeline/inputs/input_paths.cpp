@@ -57,6 +57,8 @@ Result<std::vector<MaterialInput>> classify_input_paths(const std::vector<Path>&
   ImageFiles pictures;
   for (const Path& given : paths) {
     const Path path = TRY(platform::absolute_path(given));
+    // A closed folder is refused by its own name, not by that of something looked for in it.
+    if (platform::is_folder(path)) TRY_CONTEXT(platform::list_folder(path), "path=" + shown(path));
     if (TRY_CONTEXT(probe_colmap_data(path), "path=" + shown(path)))
       return fail(Error::of(Error::Kind::kColmapDisabled));
     if (platform::is_folder(path)) {
