@@ -70,7 +70,10 @@ test('files that have changed are looked at again', () =>
   }));
 
 test('captures are added to a finished model with its own two questions', () =>
-  with_window({ scene: 'adding' }, async (page) => {
+  with_window({}, async (page) => {
+    await page.getByRole('option', { name: 'Garden pavilion' }).click();
+    await page.getByRole('button', { name: 'More' }).click();
+    await page.getByRole('menuitem', { name: 'Add captures…' }).click();
     await page.getByRole('heading', { name: 'Add captures to Garden pavilion' }).waitFor();
     await drop(page, 'courtyard-walk.mp4');
     await page.getByRole('radio', { name: 'Same' }).click();

@@ -1,6 +1,5 @@
 // Situations to look at, by the name in the address: /?fake=running.
 import type { PipelineEvent, PipelineStage, RuntimeSnapshot, TaskError, TaskRecord } from '../records';
-import { show } from '../../state/view.svelte';
 import { answers } from './answers';
 import { model } from './model';
 import { phone_link, send_captures } from './phone';
@@ -136,7 +135,6 @@ export const scenes: Record<string, () => void> = {
       throw { code: 'INPUT_CHANGED', message: 'INPUT_CHANGED: 素材文件已发生变化，请重新分析后再生成', task_id: null, run_id: null };
     };
   },
-  adding: () => show({ screen: 'new', addTo: world.projects[0]!.id }),
   read_only_folder: () => void (world.chosen = ['/media/read-only']),
   update() {
     world.update = {

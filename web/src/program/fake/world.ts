@@ -35,7 +35,7 @@ export function project(number: number, name: string, more: Partial<ProjectSumma
     sourceName: `${name}.mp4`,
     modelFormat: 'ply',
     sourceAvailable: true,
-    reshootEligible: true,
+    reshootEligible: null, // only known of imported models; others are looked at when captures are added
     reshootReason: null,
     registeredRatio: 0.97,
     points3d: 41_204,
