@@ -91,6 +91,16 @@ test('captures are added to a finished model with its own two questions', () =>
     });
   }));
 
+test('a generation that has stopped stays so, also when an older list arrives afterwards', () =>
+  with_window({ scene: 'slow_list' }, async (page) => {
+    await page.getByRole('option', { name: 'Courtyard walk' }).click();
+    await update_task(page, { status: 'cancelling' });
+    await update_task(page, { status: 'cancelled', stage: 'cancelled' });
+    await page.getByRole('button', { name: 'Continue' }).waitFor();
+    const runs_again = page.getByRole('button', { name: 'Stop' }).waitFor({ timeout: 1000 });
+    await expect(runs_again).rejects.toThrow('Timeout');
+  }));
+
 test('a generation is followed, stopped and continued, and the model opens when it is done', () =>
   with_window({ scene: 'running' }, async (page) => {
     await page.getByRole('option', { name: 'Courtyard walk' }).click();

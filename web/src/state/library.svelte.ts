@@ -97,7 +97,8 @@ async function read_once() {
   const entries = overview.projects.map((project) => {
     const entry = entry_of_project(project.id) ?? new Entry();
     entry.project = project;
-    entry.status = project.status;
+    // When its task has changed meanwhile, that is newer than this answer.
+    if (!read_again || !entry.task) entry.status = project.status;
     return entry;
   });
   const without_project = library.entries.filter(({ project }) => !project);

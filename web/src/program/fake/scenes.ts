@@ -128,6 +128,16 @@ export const scenes: Record<string, () => void> = {
     const names = ['courtyard-walk.mp4', 'broken.mp4', 'mixed-sizes', 'notes.txt', 'few-photos', 'insta.mp4'];
     world.chosen = names.map((name) => `/home/ann/${name}`);
   },
+  // Each answer tells how things were when it was asked for.
+  slow_list() {
+    scenes.running!();
+    const read = answers.get_project_overview!;
+    answers.get_project_overview = async (...asked) => {
+      const answer = structuredClone(await read(...asked));
+      await new Promise((done) => setTimeout(done, 300));
+      return answer;
+    };
+  },
   changed_files() {
     const start = answers.start_gui_inputs!;
     answers.start_gui_inputs = () => {
