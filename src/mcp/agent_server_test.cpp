@@ -5,6 +5,7 @@
 #include <boost/asio/write.hpp>
 
 #include "mcp/test_agent.h"
+#include "net/server_threads.h"
 
 namespace torvane::mcp {
 namespace {

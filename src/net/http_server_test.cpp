@@ -7,6 +7,7 @@
 #include <boost/asio/ssl.hpp>
 #include <boost/asio/write.hpp>
 
+#include "net/server_threads.h"
 #include "platform/files.h"
 #include "platform/temporary_folder.h"
 

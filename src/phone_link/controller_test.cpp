@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "net/server_threads.h"
 #include "phone_link/pairing_qr.h"
 #include "platform/temporary_folder.h"
 
