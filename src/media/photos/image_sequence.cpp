@@ -1,13 +1,16 @@
 #include "media/photos/image_sequence.h"
 
+#include "base/threads.h"
 #include "media/image_listing.h"
 #include "media/input_identity.h"
+#include "media/pictures/picture_segments.h"
 #include "platform/files.h"
 
 namespace torvane::media {
 namespace {
 
 constexpr uint32_t kLeastPanoramaWidth = 64;
+constexpr size_t kThreads = 4;
 
 Error unusable(std::string reason) {
   return Error::of(Error::Kind::kInvalidVideo, std::move(reason));
@@ -51,6 +54,24 @@ ImageSequenceInfo summary(const std::vector<ImageProjectionInfo>& images) {
 }
 
 }  // namespace
+
+Result<UsableImages> leave_out_broken_copies(const std::vector<Path>& images,
+                                             const CancelToken& cancel) {
+  constexpr size_t kMany = 30, kMostLeftOut = 10;  // pictures that remain; one of so many
+  if (images.size() <= kMany) return UsableImages{.images = images};
+  std::vector<char> broken(images.size());
+  const auto look = [&](size_t i) -> Result<> {
+    broken[i] = is_cut_off(images[i]);
+    return {};
+  };
+  TRY(parallel_for(images.size(), cancel, look, kThreads));
+  UsableImages found;
+  for (size_t i = 0; i < images.size(); ++i)
+    (broken[i] ? found.left_out : found.images).push_back(images[i]);
+  const bool many_remain =
+      found.images.size() >= kMany && found.left_out.size() * kMostLeftOut <= images.size();
+  return many_remain ? found : UsableImages{.images = images};
+}
 
 Error different_size_error(const ImageProjectionInfo& photo, PictureSize expected) {
   const auto [width, height] = photo.stored_size;

@@ -18,6 +18,14 @@ enum class SequenceSizes {
   kAny,
 };
 
+// Copies that were broken off are left out where many other pictures remain. Otherwise all stay,
+// for the functions below to refuse them by name.
+struct UsableImages {
+  std::vector<Path> images, left_out;
+};
+Result<UsableImages> leave_out_broken_copies(const std::vector<Path>& images,
+                                             const CancelToken& cancel = {});
+
 // For a photo that can't be of the same camera as others of the expected size.
 Error different_size_error(const ImageProjectionInfo& photo, PictureSize expected);
 

@@ -80,6 +80,25 @@ TEST_F(ImageSequences, NameTheFileThatWasNotCopiedToItsEnd) {
   }
 }
 
+TEST_F(ImageSequences, DoWithoutFewBrokenCopiesAmongMany) {
+  const std::string whole = jpeg({40, 30});
+  std::vector<Path> images;
+  const auto add_many = [&](int count, std::string_view bytes) {
+    for (int i = 0; i < count; ++i)
+      images.push_back(add(fmt::format("{}.jpg", images.size()), bytes));
+  };
+  const auto left_out = [&] { return leave_out_broken_copies(images)->left_out.size(); };
+  add_many(1, whole.substr(0, whole.size() - 2));
+  add_many(29, whole);
+  EXPECT_EQ(left_out(), 0u) << "too few would remain";
+  add_many(1, whole);
+  EXPECT_EQ(leave_out_broken_copies(images)->left_out, std::vector{images.front()});
+  EXPECT_EQ(leave_out_broken_copies(images)->images, std::vector(images.begin() + 1, images.end()));
+  add_many(4, "");
+  EXPECT_EQ(left_out(), 0u) << "so many are no accident";
+  EXPECT_EQ(leave_out_broken_copies(images)->images, images);
+}
+
 TEST_F(ImageSequences, KnowPanoramas) {
   const auto proven = [](uint32_t width) {
     return jpeg({width, width / 2}, xmp_segment(xmp(full_panorama(width, width / 2))));

@@ -66,8 +66,10 @@ Result<Content> read_video(const engines::EnginePaths& engines, const Path& path
 }
 
 Result<Content> read_pictures(const InputSource& source, process::RunContext& run) {
-  const media::ImageSequence pictures = TRY(media::inspect_image_sequence(
-      TRY(list_input_sources(source)), media::SequenceSizes::kAny, run.cancel));
+  const auto usable =
+      TRY(media::leave_out_broken_copies(TRY(list_input_sources(source)), run.cancel));
+  const media::ImageSequence pictures =
+      TRY(media::inspect_image_sequence(usable.images, media::SequenceSizes::kAny, run.cancel));
   Content content{{.input_type = ProjectInputType::kImages,
                    .image_sequence = pictures.info,
                    .projection_detection = pictures.projection}};

@@ -1,6 +1,7 @@
 #include "media/source_images.h"
 
 #include "base/sha256.h"
+#include "base/text.h"
 #include "engines/colmap/panorama_support.h"
 #include "engines/gpu_selection.h"
 #include "media/photos/image_staging.h"
@@ -120,6 +121,14 @@ Result<> take_frames(Run& run, const MaterialInput& material, size_t index,
 
 Result<> take_photos(Run& run, size_t index, media::WorkingImages images,
                      SourceCheckpoint& source) {
+  auto usable = TRY(media::leave_out_broken_copies(source.originals, run.cancel()));
+  if (!usable.left_out.empty()) {
+    std::vector<std::string> names;
+    for (const Path& path : usable.left_out) names.push_back(shown(path));
+    run.context.report({.message = "不完整的图片可能没有复制完，将不使用它们：" + join(names, " "),
+                        .warning = true});
+  }
+  source.originals = std::move(usable.images);
   const auto photos = TRY(
       media::inspect_image_sequence(source.originals, media::SequenceSizes::kAny, run.cancel()));
   const media::FramePlan plan = media::plan_image_set(photos.images.size());

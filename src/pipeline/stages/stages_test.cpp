@@ -243,6 +243,21 @@ TEST_F(Stages, CapturesThatDontJoinAreMatchedOnceMore) {
   EXPECT_THAT(steps(), ElementsAre());
 }
 
+TEST_F(Stages, ABrokenCopyAmongManyPhotosIsLeftOutWithAWarning) {
+  photos("garden", 31, {40, 30});
+  write_file(folder / "garden/1.jpg", "");
+  std::string warning;
+  run.progress = [&](const process::StepProgress& step) {
+    if (step.warning) warning = step.message;
+  };
+  const auto paths = projects.make({folder / "garden"});
+  generate(paths);
+  EXPECT_THAT(warning, testing::EndsWith((folder / "garden/1.jpg").native()));
+  const SourceCheckpoint source = state(paths).inputs->sources.at(0);
+  EXPECT_EQ(source.names.size(), 30u);
+  EXPECT_EQ(source.originals.at(1), folder / "garden/2.jpg");
+}
+
 TEST_F(Stages, PhotosOfAnotherSizeHaveAnotherCamera) {
   photos("garden", 1, {30, 40});
   colmap_knows(garden);

@@ -167,10 +167,11 @@ Result<CreatedProject> create_project_from_source(
     return fail(Error::unsupported_path(video->path));
 
   if (!video) {
-    const std::vector<Path> images = TRY(list_input_sources(source));
-    state.image_sequence =
-        TRY(media::inspect_image_sequence(images, media::SequenceSizes::kAny, cancel, progress))
-            .info;
+    const auto usable =
+        TRY(media::leave_out_broken_copies(TRY(list_input_sources(source)), cancel));
+    state.image_sequence = TRY(media::inspect_image_sequence(
+                                   usable.images, media::SequenceSizes::kAny, cancel, progress))
+                               .info;
   }
   if (identity && TRY(compute_input_identity(source)) != *identity)
     return fail(media::material_changed_error());
