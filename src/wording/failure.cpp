@@ -293,6 +293,8 @@ Match find_explanation(const Facts& facts, const Headline& told) {
 }
 
 std::string find_file(const Facts& facts, const Match& match) {
+  // It would be this model's, not that of the one that is being made.
+  if (match.explanation && match.explanation->actions == std::vector{kShowRunning}) return "";
   if (const auto named = match.values.find("file"); named != match.values.end())
     return named->second;
   std::string_view file = facts.file;

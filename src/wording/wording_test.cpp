@@ -82,6 +82,9 @@ TEST(Failure, SaysWhatWhichFileAndWhatNext) {
       {Error::io(EROFS).with_context("path=/models/.cli-task-records"),
        "This disk can only be read: /models\nChoose a folder on another disk.",
        "这个磁盘只能读取：/models\n请选择另一个磁盘上的文件夹。"},
+      {Error::message("已有任务正在运行").with_context("path=/models/.cli-task-records"),
+       "Another model is being made.\nThis one can begin when that has ended.",
+       "正在生成另一个模型。\n完成后才能开始这一个。"},
       {Error::engine_failed(memory),
        "The graphics card ran out of memory.\nClose other programs that use it, then try again, or "
        "choose a lower quality.",
