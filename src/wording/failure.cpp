@@ -301,9 +301,12 @@ std::string find_file(const Facts& facts, const Match& match) {
   for (const std::string_view line : lines(facts.message))
     for (const std::string_view key : {"path=", "output="})
       if (file.empty() && line.starts_with(key)) file = line.substr(key.size());
-  // Hidden files are the program's own; the user knows their folder.
+  // Of the program's own hidden files, whose names all have several parts, the user knows the
+  // folder.
   const Path path = file;
-  return shown(path.filename().native().starts_with('.') ? path.parent_path() : path);
+  const std::string name = path.filename().native();
+  const bool own = name.starts_with('.') && name.find_first_of("-.", 1) != name.npos;
+  return shown(own ? path.parent_path() : path);
 }
 
 // A sentence's end, or before the file that it is about.

@@ -79,6 +79,9 @@ TEST(Failure, SaysWhatWhichFileAndWhatNext) {
        "没有读写这个文件或文件夹的权限：/a/"
        "IMG_1.jpg\n请在文件管理器中更改权限，或选择另一个文件夹，"
        "然后再试一次。"},
+      {Error::io(EROFS, "/a/.photos"),
+       "This disk can only be read: /a/.photos\nChoose a folder on another disk.",
+       "这个磁盘只能读取：/a/.photos\n请选择另一个磁盘上的文件夹。"},
       {Error::io(EROFS).with_context("path=/models/.cli-task-records"),
        "This disk can only be read: /models\nChoose a folder on another disk.",
        "这个磁盘只能读取：/models\n请选择另一个磁盘上的文件夹。"},
