@@ -102,7 +102,7 @@ export const scenes: Record<string, () => void> = {
       'Gaussian 编辑数据已损坏或与源文件不兼容：Gaussian 编辑位图校验失败。可在预览中重置编辑状态后恢复。';
   },
   moved_model() {
-    Object.assign(world.projects[0]!, { sourceAvailable: false, modelFormat: 'ply' });
+    Object.assign(world.projects[0]!, { modelFormat: 'ply' });
     model.refusals.prepare_gaussian_preview = '外部 Gaussian 源文件不可用或已发生变化，请重新定位文件';
   },
 
