@@ -160,6 +160,7 @@ export class OpenModel {
 
   // As much of the canvas as fits into the list's shape.
   private take_picture() {
+    if (this.closed) return; // the canvas has left the window and has no size any more
     const { canvas } = this.stage;
     const { width, height } = this.picture;
     const scale = Math.max(width / canvas.width, height / canvas.height);
