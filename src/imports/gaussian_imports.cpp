@@ -203,12 +203,16 @@ Result<pipeline::ProjectSummary> GaussianImports::complete(
       return fail("暂不支持 2D Gaussian Splatting 模型");
     if (request.sh_bands > 3) return fail("Gaussian 模型包含暂不支持的 SH 阶数");
     if (!session->model.direct_ply) TRY(session->check_converted(request));
+    // Another program may have taken the name meanwhile.
+    session->project =
+        project::unique_child_path(session->project.parent_path(), session->project.filename());
     const ProjectMetadata metadata = TRY(session->describe());
     TRY(project::save_json_document(session->staging / "project.json", metadata));
     auto summary = TRY(pipeline::build_project_summary(metadata, session->staging));
     TRY(session->cancel.check());
     TRY(platform::move_new(session->staging, session->project));
     session->staging = session->project;  // goes if the catalog can't be saved
+    TRY(session->cancel.check());
     TRY(project::upsert_indexed_project(metadata.id, session->project));
     session->installed = true;
     return pipeline::build_project_summary(metadata, session->project);

@@ -98,6 +98,14 @@ TEST_F(Imports, DecodedModelArrivesWholeOrNotAtAll) {
             "Gaussian 导入会话不存在或已结束");
 }
 
+TEST_F(Imports, NameThatIsTakenMeanwhileCostsNothing) {
+  const BegunImport begun = begin(write("a.ply", model)).value();
+  ASSERT_TRUE(platform::create_folders(projects / "a"));
+  const auto summary = imports.complete({.import_id = begun.import_id});
+  ASSERT_TRUE(summary) << summary.error().text();
+  EXPECT_EQ(platform::list_folder(projects)->size(), 2);
+}
+
 TEST_F(Imports, FailedOrCancelledOneLeavesNoProject) {
   const Path source = write("a.splat", "packed");
   const std::function<void(const Uuid&)> ends[] = {
