@@ -12,6 +12,7 @@
 #include "app/window.h"
 #include "app/wording.h"
 #include "base/log.h"
+#include "commands/models/preview.h"
 #include "commands/tasks/task_update.h"
 #include "platform/descriptor.h"
 #include "platform/first_instance.h"
@@ -110,6 +111,7 @@ Result<> run() {
       const_cast<std::function<void()>*>(&show));
   for (const int signal : {SIGINT, SIGTERM, SIGHUP}) g_unix_signal_add(signal, quit, nullptr);
   gtk_main();
+  commands::close_models(*program.services);
   program.stop_generation();
   return {};
 }

@@ -127,6 +127,33 @@ TEST_F(Exports, PageHoldsCameraModelAndViewer) {
   EXPECT_TRUE(begin_page());
 }
 
+TEST_F(Exports, PageThatIsBeingWrittenIsFinishedThoughItsModelIsLeft) {
+  const auto begun = begin_page().value();
+  services.web_asset = [&](const std::string&) {
+    EXPECT_TRUE(release_gaussian_preview(services, {garden.id.text()}));
+    EXPECT_TRUE(services.models.running_export());
+    return "part";
+  };
+  EXPECT_TRUE(commit_gaussian_html_export(services, {begun.export_id}));
+  EXPECT_FALSE(services.models.running_export());
+}
+
+TEST_F(Exports, PlacedPlyIsAnExportLikeTheOthers) {
+  ASSERT_TRUE(platform::write_new_file(garden.folder / "edit.ply", "the user's"));
+  const auto write = [&] {
+    return export_transformed_gaussian(services, {garden.id.text(), {.scale = 2}});
+  };
+  const auto begun = begin_page().value();
+  EXPECT_EQ(refused(write()), "已有导出正在进行");
+  ASSERT_TRUE(cancel_gaussian_html_export(services, {begun.export_id}));
+  const auto exported = write();
+  ASSERT_TRUE(exported) << exported.error().text();
+  EXPECT_EQ(exported->path, garden.folder / "edit-2.ply");
+  EXPECT_EQ(platform::read_file(garden.folder / "edit.ply"), "the user's");
+  EXPECT_THAT(temporary_files(), testing::IsEmpty());
+  EXPECT_TRUE(begin_page());
+}
+
 TEST_F(Exports, VideoIsInstalledUnlessTheModelHasChanged) {
   const std::string video = std::string("\0\0\0\x18", 4) + "ftypmp42";
   const auto begin = [&] {

@@ -1,5 +1,6 @@
 #include "commands/exports/ply_copies.h"
 
+#include "commands/exports/destination.h"
 #include "json/record.h"
 #include "platform/random.h"
 #include "project/catalog.h"
@@ -35,6 +36,33 @@ Result<> copy_over(const Path& source, const Path& destination, const CancelToke
   return copied;
 }
 
+struct PlyExport : ExportSession {
+  explicit PlyExport(const Uuid& project_id) : ExportSession(ExportKind::kModel, project_id) {}
+  ~PlyExport() override { (void)platform::remove_file(temporary); }
+
+  Path temporary;
+};
+
+Result<ExportedPly> write_transformed(Services& services, PlyExport& session,
+                                      const ExportTransformed& request) {
+  std::lock_guard reading(services.models.model);
+  const PreviewModel model = TRY(project::resolve_preview_model(session.project_id));
+  const uint64_t saved = model.metadata.editing.revision;
+  if (request.edit_revision.value_or(saved) != saved)
+    return fail(fmt::format("编辑状态尚未保存完成（导出请求修订 {}，当前修订 {}）",
+                            *request.edit_revision, saved));
+  const ModelEdits edits = TRY(edits_of(model, request.transform));
+  const auto tell = [&](const auto& step) { services.events.send(kEditExportProgress, step); };
+  session.temporary =
+      model.folder / fmt::format(".torvane-model-{}.ply.tmp", session.export_id.text());
+  const auto written = TRY(reconstruction::write_edited_model(
+      model.model, session.temporary, edits, session.cancel,
+      reconstruction::edit_export_progress(tell, session.project_id.text())));
+  TRY(services.models.begin_finishing(session));
+  const Path path = TRY(install_export(session.temporary, model.folder, "edit", ".ply"));
+  return ExportedPly{path, written.file_size, written.splat_count};
+}
+
 }  // namespace
 
 JSON_RECORD(ExportTransformed, required("projectId", &ExportTransformed::project_id),
@@ -62,19 +90,12 @@ Result<ExportedPly> export_transformed_gaussian(Services& services,
                                                 const ExportTransformed& request) {
   const Uuid id = TRY(read_project_id(request.project_id));
   TRY(reconstruction::validate_gaussian_transform(request.transform));
-  if (services.models.running_export()) return fail("已有导出正在进行");
-  std::lock_guard reading(services.models.model);
-  const PreviewModel model = TRY(project::resolve_preview_model(id));
-  const uint64_t saved = model.metadata.editing.revision;
-  if (request.edit_revision.value_or(saved) != saved)
-    return fail(fmt::format("编辑状态尚未保存完成（导出请求修订 {}，当前修订 {}）",
-                            *request.edit_revision, saved));
-  const ModelEdits edits = TRY(edits_of(model, request.transform));
-  const auto tell = [&](const auto& step) { services.events.send(kEditExportProgress, step); };
-  const auto written = TRY(reconstruction::write_edited_model(
-      model.model, model.folder / "edit.ply", edits, services.closing,
-      reconstruction::edit_export_progress(tell, id.text())));
-  return ExportedPly{written.path, written.file_size, written.splat_count};
+  OpenModels& models = services.models;
+  const auto session = std::make_shared<PlyExport>(id);
+  if (!models.open_export(session)) return fail("已有导出正在进行");
+  auto exported = write_transformed(services, *session, request);
+  models.close_export(session->export_id);
+  return exported;
 }
 
 Result<> export_ply(Services& services, const ExportPly& request) {

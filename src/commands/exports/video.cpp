@@ -100,7 +100,7 @@ Result<ExportedVideo> commit_gaussian_video_export(Services& services,
   TRY(check_video(video));
   OpenModels& models = services.models;
   const auto session = models.find_export<VideoSession>(ExportKind::kVideo, *request.export_id);
-  if (!session) return fail("视频导出会话不存在或已经结束。");
+  if (!models.begin_committing(session)) return fail("视频导出会话不存在或已经结束。");
   auto exported = install(services, *session, video);
   models.close_export(session->export_id);
   return exported;

@@ -22,7 +22,6 @@ struct HtmlSession : ExportSession {
   const HtmlLocale locale;
   const uint64_t revision;
   const reconstruction::GaussianTransform transform;
-  bool claimed = false;  // behind `sessions`
 };
 
 std::unexpected<Error> edits_have_changed() {
@@ -99,26 +98,15 @@ Result<BegunExport> begin_gaussian_html_export(Services& services, const BeginHt
 Result<ExportedPage> commit_gaussian_html_export(Services& services, const ExportToken& request) {
   OpenModels& models = services.models;
   const auto session = models.find_export<HtmlSession>(ExportKind::kHtml, TRY(export_id(request)));
-  {
-    std::lock_guard lock(models.sessions);
-    if (!session || std::exchange(session->claimed, true))
-      return fail("HTML export token is expired or already in use");
-  }
+  if (!models.begin_committing(session))
+    return fail("HTML export token is expired or already in use");
   auto page = write_page(services, *session);
   models.close_export(session->export_id);
   return page;
 }
 
 Result<> cancel_gaussian_html_export(Services& services, const ExportToken& request) {
-  OpenModels& models = services.models;
-  const auto session = models.find_export<HtmlSession>(ExportKind::kHtml, TRY(export_id(request)));
-  if (!session) return {};
-  session->cancel.cancel();
-  std::unique_lock lock(models.sessions);
-  const bool writes = session->claimed;  // it ends the session then
-  lock.unlock();
-  if (!writes) models.close_export(session->export_id);
-  return {};
+  return services.models.cancel_export(ExportKind::kHtml, TRY(export_id(request)));
 }
 
 }  // namespace torvane::commands

@@ -51,6 +51,24 @@ TEST_F(Models, PreviewIsASecondNameThatGoesAgain) {
   EXPECT_EQ(refused(prepare_gaussian_preview(program.services, {"abc"})), "项目 ID 无效");
 }
 
+TEST_F(Models, NeitherTheProgramsEndNorACrashLeavesFilesBehind) {
+  open(garden);
+  close_models(program.services);
+  EXPECT_FALSE(platform::path_exists(garden.folder / "work/preview"));
+
+  const Path left[] = {garden.folder / "work/preview/preview-1.ply",
+                       garden.folder / ".torvane-model-1.encoded.tmp",
+                       garden.folder / ".1.html.tmp"};
+  ASSERT_TRUE(platform::create_folders(garden.folder / "work/preview"));
+  for (const Path& file : left) {
+    ASSERT_TRUE(platform::write_new_file(file, "x"));
+    std::filesystem::last_write_time(
+        file, std::filesystem::file_time_type::clock::now() - std::chrono::hours(2));
+  }
+  open(garden);
+  for (const Path& file : left) EXPECT_FALSE(platform::path_exists(file)) << file;
+}
+
 TEST_F(Models, ModelOutsideItsProjectIsReadInPieces) {
   const Path outside = program.folder.path() / "elsewhere.ply";
   ASSERT_TRUE(platform::rename_replacing(garden.model, outside));

@@ -42,6 +42,11 @@ void OpenModels::close_export(const Uuid& export_id) {
   if (exporting && exporting->export_id == export_id) closed = std::exchange(exporting, nullptr);
 }
 
+bool OpenModels::begin_committing(const std::shared_ptr<ExportSession>& session) {
+  std::lock_guard lock(sessions);
+  return session && session == exporting && !std::exchange(session->committing, true);
+}
+
 Result<> OpenModels::begin_finishing(ExportSession& session) {
   std::lock_guard lock(sessions);
   TRY(session.cancel.check());
@@ -56,6 +61,7 @@ Result<> OpenModels::cancel_export(ExportKind kind, const Uuid& export_id) {
     std::lock_guard lock(sessions);
     if (session->finishing) return fail("模型正在发布，请等待完成");
     session->cancel.cancel();
+    if (session->committing) return {};
   }
   close_export(export_id);
   return {};

@@ -42,7 +42,9 @@ struct ExportSession {
   Uuid export_id;
   Uuid project_id;
   CancelToken cancel;
-  bool finishing = false;  // too late to cancel; behind `sessions`
+  // Both behind `sessions`.
+  bool committing = false;  // on its last command, which ends it even if the model is left
+  bool finishing = false;   // too late to cancel
 
  protected:
   ExportSession(ExportKind kind, const Uuid& project_id);
@@ -77,10 +79,12 @@ class OpenModels {
   // False when another one is open.
   bool open_export(std::shared_ptr<ExportSession> session);
   void close_export(const Uuid& export_id);
+  // False for an export that is over, or that another command commits.
+  bool begin_committing(const std::shared_ptr<ExportSession>& session);
   // From here on the export can't be cancelled any more. Fails when it was already.
   Result<> begin_finishing(ExportSession& session);
-  // Ends the export unless it is about to be finished: "模型正在发布，请等待完成". One that has
-  // ended is no failure.
+  // Ends the export unless it is about to be finished: "模型正在发布，请等待完成". One that is
+  // being committed ends with its command. One that has ended is no failure.
   Result<> cancel_export(ExportKind kind, const Uuid& export_id);
 };
 

@@ -31,6 +31,13 @@ void end_preview(Services& services) {
   if (session) remove_staged_files(services, *session);
 }
 
+// What a crash has left of earlier previews and exports.
+void remove_leftovers(const Path& project) {
+  platform::remove_abandoned(project / "work/preview", "preview-");
+  platform::remove_abandoned(project, ".torvane-", ".tmp");
+  platform::remove_abandoned(project, ".", ".html.tmp");
+}
+
 // Files that were staged for the page and go again, unless they become those of a session.
 class Staging {
  public:
@@ -107,6 +114,7 @@ Result<GaussianPreview> prepare_gaussian_preview(Services& services, const OnePr
                           .splat_count = model.splat_count,
                           .transform = source.metadata.transform,
                           .editing = *editing};
+  remove_leftovers(source.folder);
   Staging staging(services, source.folder);
   staging.session.project_id = id;
   if (const auto& external = source.external_source) {
@@ -164,14 +172,20 @@ Result<> close_preview(Services& services, const Uuid& project_id) {
   {
     std::lock_guard lock(models.sessions);
     if (models.edit_save && models.edit_save->project_id == project_id) models.edit_save.reset();
-    exporting = models.exporting;
+    if (models.exporting && !models.exporting->committing) exporting = models.exporting;
   }
-  if (exporting && exporting->project_id == project_id) {
-    const auto cancelled = models.cancel_export(exporting->kind, exporting->export_id);
-    if (!cancelled && exporting->kind == ExportKind::kModel) return cancelled;
-  }
+  if (exporting && exporting->project_id == project_id)
+    TRY(models.cancel_export(exporting->kind, exporting->export_id));
   if (models.shows(project_id)) end_preview(services);
   return {};
+}
+
+void close_models(Services& services) {
+  std::unique_lock lock(services.models.sessions);
+  const auto exporting = services.models.exporting;
+  lock.unlock();
+  if (exporting) (void)services.models.cancel_export(exporting->kind, exporting->export_id);
+  end_preview(services);
 }
 
 }  // namespace torvane::commands

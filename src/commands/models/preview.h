@@ -42,4 +42,7 @@ Result<> release_gaussian_preview(Services& services, const OneProject& request)
 // The same for whoever holds `operation`.
 Result<> close_preview(Services& services, const Uuid& project_id);
 
+// For the end of the program: waits for nobody.
+void close_models(Services& services);
+
 }  // namespace torvane::commands
