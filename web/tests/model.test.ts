@@ -179,3 +179,31 @@ test('a model from elsewhere that has moved is found again', () =>
     await page.getByRole('button', { name: 'Find it…' }).click();
     await page.getByRole('toolbar', { name: 'Tools' }).waitFor();
   }));
+
+test('a model that is left before it was drawn keeps its picture', () =>
+  with_window({}, async (page) => {
+    const picture = page.getByRole('option', { name: 'Garden pavilion' }).locator('img');
+    await picture.waitFor();
+    await page.evaluate(
+      () =>
+        new Promise<void>((left) => {
+          const look = new MutationObserver(() => {
+            if (!document.querySelector('canvas:not(.hidden)')) return;
+            look.disconnect();
+            [...document.querySelectorAll('button')].find((button) => button.textContent!.includes('Settings'))!.click();
+            left();
+          });
+          look.observe(document, { subtree: true, childList: true, attributes: true });
+          document.querySelector<HTMLElement>('[role=option]')!.click();
+        }),
+    );
+    await expect.poll(() => sent(page, 'release_gaussian_preview')).toBeDefined();
+    const brightest = await picture.evaluate(async (image: HTMLImageElement) => {
+      await image.decode();
+      const canvas = Object.assign(document.createElement('canvas'), { width: 8, height: 8 });
+      const context = canvas.getContext('2d')!;
+      context.drawImage(image, 0, 0, 8, 8);
+      return Math.max(...context.getImageData(0, 0, 8, 8).data.filter((_, at) => at % 4 < 3));
+    });
+    expect(brightest).toBeGreaterThan(20);
+  }));

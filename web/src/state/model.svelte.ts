@@ -53,6 +53,7 @@ export class OpenModel {
   private closed = false;
   private photo: PhotoView | null = null;
   private readonly picture = Object.assign(document.createElement('canvas'), picture_size);
+  private has_picture = false;
   private stop_steering = () => {};
 
   constructor(readonly project: string) {}
@@ -166,12 +167,14 @@ export class OpenModel {
     const scale = Math.max(width / canvas.width, height / canvas.height);
     const [wide, high] = [canvas.width * scale, canvas.height * scale];
     this.picture.getContext('2d')!.drawImage(canvas, (width - wide) / 2, (height - high) / 2, wide, high);
+    this.has_picture = true;
     if (!picture_of(this.project)) void this.keep_view();
   }
 
   // The picture for the list, and the view for the next time.
   private async keep_view() {
     await last_views.put(this.project, this.stage.camera.view());
+    if (!this.has_picture) return; // the user left before it was drawn: the list keeps the last one
     const picture = await new Promise<Blob | null>((made) => this.picture.toBlob(made, 'image/jpeg', 0.85));
     if (picture) await keep_picture(this.project, picture);
   }
