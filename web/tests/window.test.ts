@@ -20,6 +20,7 @@ test('everything can be done by keyboard', () =>
     await page.getByText('You can stop at any time').waitFor();
     await tab_to('Generate');
     await page.keyboard.press('Enter');
+    await page.getByRole('button', { name: 'Stop' }).waitFor();
     await tab_to('Stop');
     expect((await sent(page, 'start_gui_inputs')).inputs.items[1].imageMatchingStrategy).toBe('exhaustive');
   }));
