@@ -76,18 +76,6 @@ ServiceResult<std::optional<Journal>> find_journal(const Path& logs, const Journ
   return newest;
 }
 
-// The last whole lines.
-ServiceResult<std::string> read_end(const platform::File& file) {
-  const uint64_t size = TRY(file.status()).size;
-  const uint64_t begin = size - std::min(size, kMostBytes);
-  std::string text(size - begin, '\0');
-  text.resize(TRY(file.read_at(begin, text)));
-  text = to_utf8(text);
-  if (begin > 0)
-    text.erase(0, text.find('\n') == std::string::npos ? text.size() : text.find('\n') + 1);
-  return text;
-}
-
 LatestActivityEvents read_events(const std::string& text, const RunHeader& run,
                                  const std::vector<std::string>& private_tokens) {
   LatestActivityEvents latest;
@@ -125,7 +113,8 @@ ServiceResult<std::optional<LatestActivityEvents>> load_latest_activity_events(
   bool any = false;
   const auto journal = TRY(find_journal(*logs, query, any));
   if (!journal) return any ? std::optional(LatestActivityEvents()) : std::nullopt;
-  const std::string text = TRY(read_end(TRY(open_registered_log(*logs, journal->path))));
+  const std::string text =
+      TRY(read_last_lines(TRY(open_registered_log(*logs, journal->path)), kMostBytes));
   return read_events(text, journal->header, collect_private_tokens(query.private_paths));
 }
 

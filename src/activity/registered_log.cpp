@@ -83,6 +83,17 @@ ServiceResult<platform::File> open_registered_log(const Path& root, const Path& 
   return file;
 }
 
+Result<std::string> read_last_lines(const platform::File& file, uint64_t most_bytes) {
+  const uint64_t size = TRY(file.status()).size;
+  const uint64_t begin = size - std::min(size, most_bytes);
+  std::string text(size - begin, '\0');
+  text.resize(TRY(file.read_at(begin, text)));
+  text = to_utf8(text);
+  if (begin > 0)
+    text.erase(0, text.find('\n') == std::string::npos ? text.size() : text.find('\n') + 1);
+  return text;
+}
+
 std::optional<LogTail> read_registered_log_tail(const RegisteredLog& log, uint64_t end,
                                                 uint64_t bytes, size_t lines) {
   if (bytes == 0 || lines == 0 || end < log.start) return std::nullopt;

@@ -43,6 +43,9 @@ void close_run_logs(RunLogs& logs);
 // Fails when the folder or the file has been replaced or leads elsewhere now.
 ServiceResult<platform::File> open_registered_log(const Path& root, const Path& path);
 
+// The last whole lines of a file, from at most so many bytes.
+Result<std::string> read_last_lines(const platform::File& file, uint64_t most_bytes);
+
 struct LogTail {
   std::string text;
   bool truncated = false;  // the run has written more before it

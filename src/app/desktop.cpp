@@ -105,7 +105,6 @@ commands::Desktop gtk_desktop(std::function<GtkWindow*()> parent) {
   return {
       .open_folder = [](const Path& folder) { return open_address(address_of(folder)); },
       .reveal_file = reveal_file,
-      .open_url = open_address,
       .choose_paths = [parent = std::move(parent)](const PathQuestion& question) -> Result<Paths> {
         return ask_main_loop<Paths>(
             [&](auto answer) { choose(parent(), question, std::move(answer)); });

@@ -13,6 +13,7 @@
 #include "app/wording.h"
 #include "base/log.h"
 #include "commands/models/preview.h"
+#include "commands/tasks/pipeline.h"
 #include "commands/tasks/task_update.h"
 #include "platform/descriptor.h"
 #include "platform/first_instance.h"
@@ -78,8 +79,7 @@ void Program::set_up(const Path& folder) {
 // Its engines end with it, and its task says so.
 void Program::stop_generation() {
   if (!tasks.is_running()) return;
-  const auto task = tasks.find_active();
-  if (task && *task && (*task)->run_id) (void)tasks.cancel((*task)->task_id, *(*task)->run_id);
+  (void)commands::cancel_pipeline(*services);
   tasks.wait_until_idle();
 }
 

@@ -44,7 +44,7 @@ std::optional<uint64_t> milliseconds(Time time) {
 }  // namespace
 
 Result<std::vector<Path>> collect_sog_files(const Path& main) {
-  if (main.extension() != ".json") return std::vector{main};
+  if (!equal_ignoring_case(main.extension().native(), ".json")) return std::vector{main};
   const Path document = TRY(platform::real_path(main));
   const Path root = document.parent_path();
   std::vector<std::string> references;

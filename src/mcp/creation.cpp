@@ -6,6 +6,7 @@
 #include "mcp/questions.h"
 #include "mcp/task_view.h"
 #include "pipeline/inputs/input_paths.h"
+#include "pipeline/inputs/request_validation.h"
 #include "project/app_settings.h"
 #include "tasks/generation_choices.h"
 
@@ -32,12 +33,6 @@ struct Order {
   // What a task from before may have kept in its place.
   std::function<bool(const TaskRecord&)> is_older_form;
 };
-
-ServiceResult<GenerationPolicy> current_policy(GenerationPolicy policy) {
-  TRY(presets::validate_generation_policy(policy));
-  policy.version = GenerationPolicy().version;
-  return policy;
-}
 
 Value without_inspection(Value request) {
   request.erase("preflight_id");
@@ -114,7 +109,7 @@ ServiceResult<pipeline::MaterialInput> settle(pipeline::MaterialInput material,
                                               const pipeline::MaterialAnalysis& analysis,
                                               const tasks::SourceAnswers& answers, bool is_added) {
   const auto& images = analysis.image_sequence;
-  const bool is_large = images && images->image_count > 100;
+  const bool is_large = images && images->image_count > pipeline::kManyImages;
   material.identity = analysis.identity;
   material.projection = TRY(settle_projection(material, analysis.projection_detection, answers));
   material.confirmed_small_images |= is_added || answers.small_images == true;
@@ -131,11 +126,9 @@ ServiceResult<std::vector<pipeline::MaterialInput>> settle_all(const Order& orde
                                                                const Inspection& found) {
   std::vector<pipeline::MaterialInput> settled;
   for (size_t i = 0; i < found.materials.size(); ++i) {
-    const auto given = order.answers.inputs.find(found.materials[i].id);
-    settled.push_back(
-        TRY(settle(found.materials[i], found.analyses[i],
-                   given == order.answers.inputs.end() ? tasks::SourceAnswers() : given->second,
-                   found.project.has_value())));
+    const auto& material = found.materials[i];
+    settled.push_back(TRY(settle(material, found.analyses[i], order.answers.about(material.id),
+                                 found.project.has_value())));
   }
   return settled;
 }

@@ -1,6 +1,7 @@
 #include "mcp/questions.h"
 
 #include "json/json.h"
+#include "pipeline/inputs/request_validation.h"
 #include "wording/dictionary.h"
 
 namespace torvane::mcp {
@@ -10,7 +11,7 @@ using json::Array;
 using json::Object;
 using json::Value;
 
-constexpr uint64_t kFewImages = 30, kManyImages = 100;
+using pipeline::kFewImages, pipeline::kManyImages;
 
 struct Option {
   Value value;
@@ -141,9 +142,7 @@ ServiceResult<Array> open_questions(const Inspection& inspection,
   if (is_added && !answers.model_condition) questions.push_back(model_condition());
   for (size_t i = 0; i < inspection.materials.size(); ++i) {
     const auto& material = inspection.materials[i];
-    const auto given = answers.inputs.find(material.id);
-    const tasks::SourceAnswers known =
-        given == answers.inputs.end() ? tasks::SourceAnswers() : given->second;
+    const tasks::SourceAnswers known = answers.about(material.id);
     const Capture capture{material, inspection.analyses[i], known, is_added};
     if (auto question = ask_about_camera(capture)) questions.push_back(*std::move(question));
     if (auto question = ask_about_images(capture)) questions.push_back(*std::move(question));

@@ -39,9 +39,7 @@ ServiceResult<size_t> first_of_page(const std::vector<TaskRecord>& tasks,
 // not, and the task keeps the card of its last run.
 bool can_run(const TaskRecord& task, const std::optional<Uuid>& after_run) {
   if (!after_run) return task.status == TaskStatus::kCreated;
-  return task.run_id == after_run &&
-         (task.status == TaskStatus::kFailed || task.status == TaskStatus::kCancelled ||
-          task.status == TaskStatus::kInterrupted);
+  return task.run_id == after_run && tasks::can_be_continued(task.status);
 }
 
 ServiceResult<tasks::TaskStartReply> launch(const AgentContext& context, const Uuid& task_id,

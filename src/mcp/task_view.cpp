@@ -111,21 +111,15 @@ void shorten_configuration(Value& used) {
   used.set("frame_plan", std::move(plan));
 }
 
-template <class T>
-Result<Value> value_or_null(const std::optional<T>& record) {
-  if (!record) return Value();
-  return json::to_value(*record);
-}
-
 Result<Value> describe_execution(const engines::BrushExecutionSnapshot& execution) {
   Value view = Object();
-  view.set("operation", TRY(value_or_null(execution.operation)));
+  view.set("operation", TRY(json::to_value(execution.operation)));
   view.set("started_at", time_text(execution.started_at));
-  view.set("ended_at", TRY(value_or_null(execution.ended_at)));
-  view.set("exit_code", TRY(value_or_null(execution.exit_code)));
-  view.set("backend", TRY(value_or_null(execution.backend)));
-  view.set("configuration", TRY(value_or_null(execution.configuration)));
-  view.set("device", in_snake_case(TRY(value_or_null(execution.device))));
+  view.set("ended_at", TRY(json::to_value(execution.ended_at)));
+  view.set("exit_code", TRY(json::to_value(execution.exit_code)));
+  view.set("backend", TRY(json::to_value(execution.backend)));
+  view.set("configuration", TRY(json::to_value(execution.configuration)));
+  view.set("device", in_snake_case(TRY(json::to_value(execution.device))));
   return view;
 }
 
@@ -150,11 +144,11 @@ Result<Value> describe_run(const tasks::TaskRun& run) {
   Value view = Object();
   view.set("run_id", run.run_id.text());
   view.set("kind", run.kind);
-  view.set("continued_from_status", TRY(value_or_null(run.continued_from_status)));
+  view.set("continued_from_status", TRY(json::to_value(run.continued_from_status)));
   view.set("started_at", time_text(run.started_at));
-  view.set("ended_at", TRY(value_or_null(run.ended_at)));
+  view.set("ended_at", TRY(json::to_value(run.ended_at)));
   view.set("log_sources", std::move(logs));
-  view.set("error", TRY(value_or_null(run.error)));
+  view.set("error", TRY(json::to_value(run.error)));
   view.set("hardware_plan",
            run.resolved_hardware ? describe_hardware(*run.resolved_hardware) : Value());
   view.set("brush_executions_truncated", executions.size() > kExecutions);

@@ -1,16 +1,13 @@
 #include "phone_link/capture_view.h"
 
 #include "media/image_listing.h"
+#include "pipeline/inputs/material_screening.h"
 #include "platform/files.h"
 
 namespace torvane::phone_link {
 namespace {
 
 constexpr uint64_t kFewestPictures = 2;  // of a folder that a model can be made from
-
-bool is_video(const SessionFile& file) {
-  return file.name.ends_with(".mp4") || file.name.ends_with(".mov");
-}
 
 uint64_t count_pictures(const Path& folder) {
   const auto names = platform::list_folder(folder).value_or(std::vector<std::string>());
@@ -32,7 +29,8 @@ CaptureView build_capture_view(const CaptureSession& session) {
   for (const SessionFile& file : session.files) {
     view.total_bytes += file.size;
     view.photo_count += media::is_supported_image_file(file.name);
-    if (is_video(file)) view.input_paths.push_back(shown(session.folder / file.name));
+    if (pipeline::is_supported_video_file(file.name))
+      view.input_paths.push_back(shown(session.folder / file.name));
   }
   if (view.photo_count > 0 && count_pictures(cutout_folder(session)) >= view.photo_count)
     view.cutout_folder = shown(cutout_folder(session));

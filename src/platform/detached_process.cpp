@@ -5,9 +5,11 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdlib>
 #include <thread>
 
+#include "base/text.h"
 #include "platform/files.h"
 
 namespace torvane::platform {
@@ -22,7 +24,13 @@ Result<> start_detached(const Path& program, std::vector<std::string> arguments)
   posix_spawn_file_actions_t files;
   posix_spawnattr_init(&attributes);
   posix_spawn_file_actions_init(&files);
-  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID);
+  posix_spawnattr_setflags(&attributes,
+                           POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+  sigset_t signals;
+  sigemptyset(&signals);
+  posix_spawnattr_setsigmask(&attributes, &signals);
+  sigaddset(&signals, SIGPIPE);
+  posix_spawnattr_setsigdefault(&attributes, &signals);
   posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
   posix_spawn_file_actions_addopen(&files, STDOUT_FILENO, "/dev/null", O_WRONLY, 0);
   posix_spawn_file_actions_adddup2(&files, STDOUT_FILENO, STDERR_FILENO);
@@ -36,11 +44,10 @@ Result<> start_detached(const Path& program, std::vector<std::string> arguments)
 }
 
 std::optional<Path> find_program(const std::string& name) {
-  std::string_view folders = getenv("PATH") ? getenv("PATH") : "";
-  while (!folders.empty()) {
-    const std::string_view folder = folders.substr(0, folders.find(':'));
-    if (is_file(Path(folder) / name)) return Path(folder) / name;
-    folders.remove_prefix(std::min(folders.size(), folder.size() + 1));
+  const char* folders = std::getenv("PATH");
+  for (const std::string_view folder : split(folders ? folders : "", ':')) {
+    const Path program = Path(folder) / name;
+    if (!folder.empty() && is_file(program)) return program;
   }
   return std::nullopt;
 }

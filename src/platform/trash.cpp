@@ -4,6 +4,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "base/text.h"
+#include "base/url.h"
 #include "platform/files.h"
 #include "platform/user_folders.h"
 
@@ -16,12 +18,9 @@ struct Trash {
 };
 
 std::string escaped(std::string_view path) {
-  std::string text;
-  for (const unsigned char c : path) {
-    const bool plain = std::isalnum(c) || std::string_view("-._~/").contains(static_cast<char>(c));
-    text += plain ? std::string(1, static_cast<char>(c)) : fmt::format("%{:02X}", c);
-  }
-  return text;
+  std::vector<std::string> parts;
+  for (const std::string_view part : split(path, '/')) parts.push_back(percent_encoded(part));
+  return join(parts, "/");
 }
 
 // The highest folder on the same disk.

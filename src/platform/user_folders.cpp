@@ -78,8 +78,8 @@ Result<Path> documents_folder() {
 }
 
 Result<> create_private_folder(const Path& folder) {
-  if (::mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST) return fail(Error::io(errno));
-  if (!TRY(link_status(folder)).is_folder()) return fail(Error::io(ENOTDIR));
+  if (::mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST) return fail(Error::io(errno, folder));
+  if (!TRY(link_status(folder)).is_folder()) return fail(Error::io(ENOTDIR, folder));
   return {};
 }
 

@@ -19,4 +19,10 @@ Result<> validate_generation_policy(const GenerationPolicy& policy) {
   return {};
 }
 
+Result<GenerationPolicy> current_policy(GenerationPolicy policy) {
+  TRY(validate_generation_policy(policy));
+  policy.version = GenerationPolicy().version;
+  return policy;
+}
+
 }  // namespace torvane::presets

@@ -3,18 +3,11 @@
 #include <span>
 
 #include "base/text.h"
-#include "platform/files.h"
+#include "platform/detached_process.h"
 
 namespace torvane::process {
 
-std::optional<Path> find_nvidia_smi() {
-  const char* folders = std::getenv("PATH");
-  for (std::string_view folder : split(folders ? folders : "", ':')) {
-    const Path program = Path(folder) / "nvidia-smi";
-    if (!folder.empty() && platform::is_file(program)) return program;
-  }
-  return std::nullopt;
-}
+std::optional<Path> find_nvidia_smi() { return platform::find_program("nvidia-smi"); }
 
 std::vector<std::string> nvidia_smi_query(std::string_view columns) {
   return {"--query-gpu=" + std::string(columns), "--format=csv,noheader,nounits"};

@@ -26,6 +26,11 @@ struct MaterialAnswers {
   std::map<std::string, SourceAnswers> inputs;  // by the id of the material
   std::optional<pipeline::ModelCondition> model_condition;
 
+  SourceAnswers about(const std::string& material_id) const {
+    const auto given = inputs.find(material_id);
+    return given == inputs.end() ? SourceAnswers() : given->second;
+  }
+
   bool operator==(const MaterialAnswers&) const = default;
   static const json::Type& json();
 };

@@ -16,10 +16,7 @@ ServiceResult<GenerationPolicy> requested_policy(const Value& request) {
     const bool* allowed = fallback ? fallback->boolean() : nullptr;
     return GenerationPolicy{.auto_retry_enabled = !allowed || *allowed};
   }
-  auto policy = TRY(json::from_value<GenerationPolicy>(*saved));
-  TRY(presets::validate_generation_policy(policy));
-  policy.version = GenerationPolicy().version;
-  return policy;
+  return TRY(presets::current_policy(TRY(json::from_value<GenerationPolicy>(*saved))));
 }
 
 ServiceResult<> set_member(RequestParameters& request, std::string_view name,

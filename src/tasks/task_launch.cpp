@@ -23,11 +23,6 @@ namespace {
 using json::Value;
 using namespace std::chrono_literals;
 
-bool can_be_continued(TaskStatus status) {
-  return status == TaskStatus::kFailed || status == TaskStatus::kCancelled ||
-         status == TaskStatus::kInterrupted;
-}
-
 ServiceResult<> check_saved_versions(const TaskRecord& task) {
   const auto invalid = [](const char* what) {
     return fail("INVALID_DATA", fmt::format("Invalid saved {}", what));
@@ -145,6 +140,8 @@ ServiceError busy(const TaskRecord& active) {
   return error;
 }
 
+bool works(const TaskRecord& task) { return is_active(task.status); }
+
 }  // namespace
 
 ServiceResult<LaunchOutcome> TaskService::start(const Uuid& task_id, const Caller& caller) {
@@ -190,7 +187,6 @@ ServiceResult<LaunchOutcome> TaskService::launch(const Uuid& task_id,
   if (continued && !can_be_continued(before->status))
     return fail("TASK_NOT_RESUMABLE",
                 "Only failed, cancelled, or interrupted tasks may be continued");
-  const auto works = [](const TaskRecord& task) { return is_active(task.status); };
   if (const auto other = store_.find_if(works)) return std::unexpected(busy(*other));
   if (const auto hold = hold_.lock()) return fail("TASK_BUSY", hold->refusal);
   TRY(let_last_run_leave(caller.cancel));
@@ -225,7 +221,6 @@ ServiceResult<LaunchOutcome> TaskService::launch(const Uuid& task_id,
 ServiceResult<std::shared_ptr<const void>> TaskService::hold_generations(std::string refusal) {
   TRY(recover_first());
   const std::lock_guard launching(launches_);
-  const auto works = [](const TaskRecord& task) { return is_active(task.status); };
   if (const auto other = store_.find_if(works)) return std::unexpected(busy(*other));
   TRY(let_last_run_leave({}));
   auto lock = TRY(take_generation_lock(setup_.generation_lock));

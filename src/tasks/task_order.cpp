@@ -15,6 +15,11 @@ bool is_active(TaskStatus status) {
          status == TaskStatus::kCancelling;
 }
 
+bool can_be_continued(TaskStatus status) {
+  return status == TaskStatus::kFailed || status == TaskStatus::kCancelled ||
+         status == TaskStatus::kInterrupted;
+}
+
 ProjectSummaryStatus project_status(TaskStatus status) {
   switch (status) {
     case TaskStatus::kStarting:

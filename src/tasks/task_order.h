@@ -11,6 +11,8 @@ void sort_tasks_newest_first(std::vector<TaskRecord>& tasks);
 // It has a run, or had one when its program was killed.
 bool is_active(TaskStatus status);
 
+bool can_be_continued(TaskStatus status);
+
 // What the project of its newest task is.
 ProjectSummaryStatus project_status(TaskStatus status);
 

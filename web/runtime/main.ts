@@ -84,6 +84,7 @@ function offer_tour(stage: Stage) {
   let tour: Tour | null = null;
   let part = 0;
   let last = 0;
+  let frame = 0;
 
   const step = (now: number) => {
     if (!tour) return;
@@ -91,10 +92,11 @@ function offer_tour(stage: Stage) {
     last = now;
     tour(part);
     stage.draw();
-    requestAnimationFrame(step);
+    frame = requestAnimationFrame(step);
   };
   const pause = () => {
     tour = null;
+    cancelAnimationFrame(frame);
     draw_button('play', 'play');
   };
   const start = () => {
@@ -102,7 +104,7 @@ function offer_tour(stage: Stage) {
     part = 0;
     last = performance.now();
     draw_button('play', 'pause');
-    requestAnimationFrame(step);
+    frame = requestAnimationFrame(step);
   };
   const go_back = () => {
     pause();

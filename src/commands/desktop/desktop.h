@@ -30,8 +30,6 @@ struct Desktop {
   // In the file manager.
   std::function<Result<>(const Path& folder)> open_folder;
   std::function<Result<>(const Path& file)> reveal_file;
-  // In the browser or the mail program.
-  std::function<Result<>(const std::string& url)> open_url;
   // Empty when the user has cancelled.
   std::function<Result<std::vector<Path>>(const PathQuestion&)> choose_paths;
 };

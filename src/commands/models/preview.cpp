@@ -155,10 +155,8 @@ Result<Bytes> read_gaussian_preview_chunk(Services& services, const PreviewChunk
   const uint64_t length = std::min(chunk.length.value_or(kMostAtOnce), kMostAtOnce);
   if (length == 0 || *chunk.offset >= session.external_stamp.size)
     return fail("Gaussian 预览读取范围无效");
-  const auto status = TRY(platform::file_status(session.external_model));
-  if (!status.matches(session.external_stamp))
-    return fail("外部 Gaussian 文件在预览加载期间发生变化，请重新打开项目");
-  return Bytes{TRY(reconstruction::read_file_range(session.external_model, *chunk.offset, length))};
+  return Bytes{TRY(reconstruction::read_file_range(session.external_model, *chunk.offset, length,
+                                                   session.external_stamp))};
 }
 
 Result<> release_gaussian_preview(Services& services, const OneProject& request) {

@@ -3,6 +3,7 @@
 #include <deque>
 
 #include "activity/redaction.h"
+#include "activity/registered_log.h"
 #include "base/text.h"
 #include "json/record.h"
 #include "platform/files.h"
@@ -58,17 +59,6 @@ class LogFolder {
   size_t entries_ = 0;
 };
 
-Result<std::string> last_lines(const LogFile& log) {
-  const platform::File file = TRY(platform::File::open(log.path));
-  const uint64_t begin = log.status.size - std::min(log.status.size, kMostBytesOfFile);
-  std::string text(log.status.size - begin, '\0');
-  text.resize(TRY(file.read_at(begin, text)));
-  text = to_utf8(text);
-  if (begin == 0) return text;
-  const size_t first = text.find('\n');
-  return first == std::string::npos ? "" : text.substr(first + 1);
-}
-
 }  // namespace
 
 Result<std::vector<TaskLogLine>> read_log_tail(const Path& project_folder,
@@ -82,7 +72,9 @@ Result<std::vector<TaskLogLine>> read_log_tail(const Path& project_folder,
   size_t bytes = 0;
   for (const LogFile& log : TRY(LogFolder::files(logs))) {
     const std::string source = shown(log.path.lexically_relative(logs));
-    const std::string text = activity::redact_log_text(TRY(last_lines(log)), private_tokens);
+    const std::string text = activity::redact_log_text(
+        TRY(activity::read_last_lines(TRY(platform::File::open(log.path)), kMostBytesOfFile)),
+        private_tokens);
     for (const std::string_view line : lines(text)) {
       if (line.empty()) continue;
       tail.push_back({source, std::string(line)});

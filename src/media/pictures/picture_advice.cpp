@@ -15,7 +15,9 @@ std::string_view other_format(const Path& picture) {
   const std::string_view start(bytes, sizeof(bytes));
   if (start.starts_with("RIFF") && start.ends_with("WEBP")) return "WebP";
   if (start.substr(4).starts_with("ftypavif")) return "AVIF";
-  if (start.substr(4).starts_with("ftyp")) return "HEIC";
+  // Videos begin with "ftyp", too.
+  for (const std::string_view heic : {"ftyphe", "ftypmif1", "ftypmsf1"})
+    if (start.substr(4).starts_with(heic)) return "HEIC";
   if (start.starts_with("GIF8")) return "GIF";
   if (start.starts_with(std::string_view("II*\0", 4)) || start.starts_with("MM\0*")) return "TIFF";
   if (start.starts_with("BM")) return "BMP";

@@ -23,7 +23,6 @@ Result<> check_policies(const GenerationInputs& inputs, const InputRules& rules)
 }
 
 Result<> check_answers(const MaterialInput& material, const MaterialAnalysis& analysis) {
-  constexpr uint64_t kFewImages = 30, kManyImages = 100;
   TRY(media::resolve_input_projection_choice(material.projection, analysis.projection_detection));
   if (!analysis.image_sequence) return {};
   const uint64_t count = analysis.image_sequence->image_count;

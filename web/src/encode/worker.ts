@@ -71,9 +71,9 @@ async function collect(write_all: (write: Write) => Promise<unknown>): Promise<n
 }
 
 async function run(job: Job): Promise<Facts | null> {
+  const format = job.format === 'compressedPly' ? 'ply' : job.format;
   if (job.task === 'decode') {
     const { name, size } = job;
-    const format = job.format === 'compressedPly' ? 'ply' : job.format;
     let found!: Facts;
     await collect(async (write) => (found = await decode({ name, format, size, read }, write, part(0, 1))));
     return found;
@@ -90,7 +90,6 @@ async function run(job: Job): Promise<Facts | null> {
     return write_compressed_ply(splats, write, tell);
   });
   // What the file itself says, as the program has it now.
-  const format = job.format === 'compressedPly' ? 'ply' : job.format;
   const read_output: ReadAt = (_name, offset, length) => read('output', offset, length);
   return inspect({ name: `output.${format}`, format, size, read: read_output });
 }

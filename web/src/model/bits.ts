@@ -24,9 +24,8 @@ export function count_bits(bits: Bits): number {
 }
 
 // Byte by byte; both are as long.
-export function combine(a: Bits, b: Bits, bytes: (a: number, b: number) => number): Bits {
+function combine(a: Bits, b: Bits, bytes: (a: number, b: number) => number): Bits {
   return a.map((byte, i) => bytes(byte, b[i]!));
 }
-export const both = (a: Bits, b: Bits) => combine(a, b, (x, y) => x & y);
 export const either = (a: Bits, b: Bits) => combine(a, b, (x, y) => x | y);
 export const without = (a: Bits, b: Bits) => combine(a, b, (x, y) => x & ~y);

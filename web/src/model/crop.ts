@@ -1,7 +1,6 @@
 // The part of a model that is kept: what lies in a box or a sphere, or outside of it. Measured where the
 // viewer shows the placed model.
-import type { Bits } from './bits';
-import { no_bits } from './bits';
+import { all_bits, has_bit, no_bits, without, type Bits } from './bits';
 import { exact_placing, type Placement, type Triple } from './place';
 
 export type Crop =
@@ -10,7 +9,7 @@ export type Crop =
 
 // Which splats are left after the crop and the deletions: splat for splat those of an export.
 export function kept_splats(centres: Float32Array, deleted: Bits, crop: Crop | null, placement: Placement): Bits {
-  if (!crop) return keep_all(centres.length / 3, deleted);
+  if (!crop) return without(all_bits(centres.length / 3), deleted);
   const place = exact_placing(placement);
   const [x, y, z] = crop.center;
   const [wide, high, deep] = crop.kind === 'box' ? crop.size.map((edge) => edge * 0.5) : [0, 0, 0];
@@ -18,7 +17,7 @@ export function kept_splats(centres: Float32Array, deleted: Bits, crop: Crop | n
   const kept = no_bits(centres.length / 3);
   const at = new Float64Array(3);
   for (let i = 0; 3 * i < centres.length; ++i) {
-    if ((deleted[i >> 3]! >> (i & 7)) & 1) continue;
+    if (has_bit(deleted, i)) continue;
     place(centres[3 * i]!, centres[3 * i + 1]!, centres[3 * i + 2]!, at);
     const [dx, dy, dz] = [at[0]! - x, at[1]! - y, at[2]! - z];
     const inside =
@@ -27,12 +26,6 @@ export function kept_splats(centres: Float32Array, deleted: Bits, crop: Crop | n
         : Math.abs(dx) <= wide! && Math.abs(dy) <= high! && Math.abs(dz) <= deep!;
     if (inside !== crop.inverted) kept[i >> 3]! |= 1 << (i & 7);
   }
-  return kept;
-}
-
-function keep_all(count: number, deleted: Bits): Bits {
-  const kept = deleted.map((byte) => ~byte);
-  if (count & 7) kept[kept.length - 1]! &= (1 << (count & 7)) - 1;
   return kept;
 }
 

@@ -1,7 +1,7 @@
 // What the user has changed in a model, and the way back. A state is never changed, only replaced; what
 // two of them share exists once.
 import { Vec3 } from 'playcanvas';
-import { all_bits, count_bits, either, no_bits, type Bits } from './bits';
+import { all_bits, count_bits, either, no_bits, without, type Bits } from './bits';
 import { kept_splats, type Crop } from './crop';
 import { placing, unplaced, type Placement, type Triple } from './place';
 
@@ -68,14 +68,12 @@ export class Edits {
 
   delete_selected() {
     const { deleted, selected } = this.now;
-    this.change({ deleted: deleted.map((byte, i) => byte | selected[i]!), selected: no_bits(this.centres.length / 3) });
+    this.change({ deleted: either(deleted, selected), selected: no_bits(this.centres.length / 3) });
   }
   // All others that can be seen are deleted.
   keep_selected() {
     const { deleted, selected } = this.now;
-    const { kept } = this;
-    const others = deleted.map((byte, i) => byte | (kept[i]! & ~selected[i]!));
-    this.change({ deleted: others, selected: no_bits(this.centres.length / 3) });
+    this.change({ deleted: either(deleted, without(this.kept, selected)), selected: no_bits(this.centres.length / 3) });
   }
 
   // The crop goes with the model. A box can't be turned: what it has cut off is deleted then.
@@ -84,7 +82,7 @@ export class Edits {
     const before = this.now.placement;
     if (!crop) return this.change({ placement }, joined);
     if (crop.kind === 'box' && String(placement.rotation) !== String(before.rotation)) {
-      const cut_off = all_bits(this.centres.length / 3).map((byte, i) => byte & ~this.kept[i]!);
+      const cut_off = without(all_bits(this.centres.length / 3), this.kept);
       return this.change({ placement, crop: null, deleted: either(deleted, cut_off) }, joined);
     }
     const way = placing(placement).mul(placing(before).invert());

@@ -15,10 +15,6 @@ export const unplaced: Placement = { position: [0, 0, 0], rotation: [0, 0, 0], s
 // What the program takes.
 export const scale_limits = { min: 0.001, max: 10000 };
 
-export function is_unplaced({ position, rotation, scale }: Placement) {
-  return scale === 1 && [...position, ...rotation].every((value) => value === 0);
-}
-
 const half_turn = new Mat4().setFromEulerAngles(0, 0, 180);
 
 // From the file's coordinates to the viewer's world.

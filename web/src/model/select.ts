@@ -1,7 +1,7 @@
 // Splats that the user points at in the picture, with a round brush or a rectangle. All of them count,
 // also those behind others: what is deleted must not leave its back standing.
 import type { Mat4 } from 'playcanvas';
-import { both, either, no_bits, without, type Bits } from './bits';
+import { either, has_bit, no_bits, without, type Bits } from './bits';
 
 export type Shape =
   | { kind: 'brush'; from: [number, number]; to: [number, number]; radius: number } // a stroke
@@ -16,7 +16,7 @@ export function splats_in(shape: Shape, centres: Float32Array, kept: Bits, to_pi
   const found = no_bits(centres.length / 3);
   const is_in = shape.kind === 'brush' ? near_line(shape) : in_rectangle(shape);
   for (let i = 0; 3 * i < centres.length; ++i) {
-    if (!((kept[i >> 3]! >> (i & 7)) & 1)) continue;
+    if (!has_bit(kept, i)) continue;
     const [x, y, z] = [centres[3 * i]!, centres[3 * i + 1]!, centres[3 * i + 2]!];
     const w = m[3]! * x + m[7]! * y + m[11]! * z + m[15]!;
     if (!(w > 0)) continue;
@@ -50,5 +50,5 @@ export function with_found(selected: Bits, found: Bits, adding: Adding): Bits {
 }
 
 export function inverted(selected: Bits, kept: Bits): Bits {
-  return both(kept, without(kept, selected));
+  return without(kept, selected);
 }

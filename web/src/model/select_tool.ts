@@ -1,5 +1,4 @@
 // Selecting with the left button: a round brush or a rectangle. Shift adds, Ctrl takes away.
-import { no_bits } from './bits';
 import type { Edits } from './edits';
 import { placing } from './place';
 import { splats_in, with_found, type Adding, type Shape } from './select';
@@ -68,8 +67,4 @@ export function select_with(stage: Stage, edits: Edits, svg: SVGSVGElement, opti
     for (const [name, heard] of Object.entries(listeners)) canvas.removeEventListener(name, heard as EventListener);
     svg.replaceChildren();
   };
-}
-
-export function select_none(edits: Edits) {
-  edits.change({ selected: no_bits(8 * edits.kept.length) });
 }

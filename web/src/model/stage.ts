@@ -101,13 +101,15 @@ export class Stage {
 
   // What is seen there, in the viewer's world. Pixels of the page, from the canvas's upper left corner.
   async place_at(x: number, y: number): Promise<Vec3 | null> {
-    if (!this.drawing) return null;
+    const { drawing } = this;
+    if (!drawing) return null;
     const { clientWidth: width, clientHeight: height } = this.canvas;
     const eye = this.eye(width / height);
     await this.in_order(eye);
-    const splat = await this.drawing.splat_at(eye, width, height, x, y);
+    if (drawing !== this.drawing) return null; // another model, or none
+    const splat = await drawing.splat_at(eye, width, height, x, y);
     if (splat === null) return null;
-    const centre = new Vec3([...this.centres.subarray(3 * splat, 3 * splat + 3)]);
+    const centre = new Vec3([...drawing.centres.subarray(3 * splat, 3 * splat + 3)]);
     return placing(this.placed).transformPoint(centre);
   }
 

@@ -128,7 +128,7 @@ export class Draft {
       const item = (capture.item = afresh ? await this.#classify(capture) : capture.item!);
       const found = await this.#inspect(item);
       if (look !== capture.looks) return;
-      capture.found = found;
+      [capture.found, capture.failure] = [found, null];
       void detect_material_gps({ item, identity: found.identity }).then(
         (has_gps) => (capture.has_gps = has_gps),
         () => {}, // it is only said beside the facts

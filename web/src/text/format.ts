@@ -1,7 +1,7 @@
 // Numbers, sizes, times and dates as people say them.
 import { preferences, t } from '../state/preferences.svelte';
 
-const locale = () => (preferences.language === 'zh' ? 'zh-CN' : 'en-GB');
+export const locale = () => (preferences.language === 'zh' ? 'zh-CN' : 'en-GB');
 
 export function count(value: number) {
   return value.toLocaleString(preferences.language === 'zh' ? 'zh-CN' : 'en-US');
