@@ -54,6 +54,8 @@ TEST_F(Failures, SayWhatWhichFileAndWhatNext) {
   write("old/caf\xe9.jpg", media::fixtures::jpeg({32, 24}));
   ASSERT_TRUE(platform::create_folders(folder / "phone"));
   write("phone/1.heic", "....ftypheic....");
+  ASSERT_TRUE(platform::create_folders(folder / "videos"));
+  write("videos/1.mp4", "....ftypisom....");
   write("notes.txt", "");
   write("captures.json", "{\"inputs");
   ASSERT_TRUE(platform::create_folders(folder / "out/colmap_frames"));
@@ -106,6 +108,8 @@ TEST_F(Failures, SayWhatWhichFileAndWhatNext) {
        "这里的 JPG 或 PNG 图片不到 2 张：@/phone\n这里有 HEIC 图片，但只能使用 JPG 和 "
        "PNG。请将它们另存"
        "为 JPG，然后再试一次。"},
+      {"generate videos", "There are fewer than 2 JPG or PNG pictures here: @/videos",
+       "这里的 JPG 或 PNG 图片不到 2 张：@/videos"},
       {"generate damaged",
        "This picture can't be read: @/damaged/1.jpg\nCopy it again or remove it, then try again.",
        "无法读取这张图片：@/damaged/1.jpg\n请重新复制或移除它，然后再试一次。"},
