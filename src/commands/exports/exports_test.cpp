@@ -138,6 +138,28 @@ TEST_F(Exports, PageThatIsBeingWrittenIsFinishedThoughItsModelIsLeft) {
   EXPECT_FALSE(services.models.running_export());
 }
 
+TEST_F(Exports, PageTakesNoOtherFilesNameAndLeavesNothingWhenCancelled) {
+  const auto begun = begin_page().value();
+  services.web_asset = [&](const std::string&) {
+    (void)platform::write_new_file(begun.destination_path, "the user's");
+    return "part";
+  };
+  const auto page = commit_gaussian_html_export(services, {begun.export_id});
+  ASSERT_TRUE(page) << page.error().text();
+  EXPECT_EQ(page->path, garden.folder / "preview-2.html");
+  EXPECT_EQ(platform::read_file(begun.destination_path), "the user's");
+
+  const auto cancelled = begin_page().value();
+  services.web_asset = [&](const std::string&) {
+    EXPECT_TRUE(cancel_gaussian_html_export(services, {cancelled.export_id}));
+    return "part";
+  };
+  EXPECT_TRUE(commit_gaussian_html_export(services, {cancelled.export_id}).error().is_cancelled());
+  EXPECT_FALSE(platform::path_exists(cancelled.destination_path));
+  EXPECT_THAT(temporary_files(), testing::IsEmpty());
+  EXPECT_TRUE(begin_page());
+}
+
 TEST_F(Exports, PlacedPlyIsAnExportLikeTheOthers) {
   ASSERT_TRUE(platform::write_new_file(garden.folder / "edit.ply", "the user's"));
   const auto write = [&] {

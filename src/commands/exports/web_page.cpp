@@ -3,12 +3,14 @@
 #include "commands/exports/destination.h"
 #include "commands/one_project.h"
 #include "project/project_model.h"
-#include "reconstruction/splats/html_export.h"
+#include "reconstruction/splats/model_edits.h"
 
 namespace torvane::commands {
 namespace {
 
 using project::PreviewModel;
+using reconstruction::ExportView;
+using reconstruction::HtmlExportProgress;
 
 struct HtmlSession : ExportSession {
   HtmlSession(const PreviewModel& model, const BeginHtmlExport& request)
@@ -16,12 +18,15 @@ struct HtmlSession : ExportSession {
         view(request.view),
         locale(request.locale),
         revision(model.metadata.editing.revision),
-        transform(model.metadata.transform) {}
+        transform(model.metadata.transform),
+        temporary(model.folder / fmt::format(".torvane-page-{}.html.tmp", export_id.text())) {}
+  ~HtmlSession() override { (void)platform::remove_file(temporary); }
 
   const HtmlView view;
   const HtmlLocale locale;
   const uint64_t revision;
   const reconstruction::GaussianTransform transform;
+  const Path temporary;
 };
 
 std::unexpected<Error> edits_have_changed() {
@@ -38,7 +43,7 @@ Result<std::string> viewer_part(const Services& services, const std::string& nam
   return fail("Could not locate offline viewer: " + name);
 }
 
-Result<ExportedPage> write_page(Services& services, const HtmlSession& session) {
+Result<ExportedPage> write_page(Services& services, HtmlSession& session) {
   std::lock_guard reading(services.models.model);
   TRY(session.cancel.check());
   const PreviewModel model = TRY(project::resolve_preview_model(session.project_id));
@@ -50,21 +55,24 @@ Result<ExportedPage> write_page(Services& services, const HtmlSession& session) 
   page.parts.style = TRY(viewer_part(services, "style.css"));
   page.parts.runtime = TRY(viewer_part(services, "runtime.js"));
   page.parts.licenses = TRY(viewer_part(services, "licenses.txt"));
-  const reconstruction::HtmlExport request{
-      .export_id = session.export_id.text(),
-      .project = model.folder,
-      .model = model.model,
-      .destination = free_destination(model.folder, "preview", ".html"),
-      .transform = session.transform,
-      .editing = model.metadata.editing};
-  const auto render = [&](const Path& file, const reconstruction::ExportView& splats,
-                          reconstruction::HtmlExportProgress& progress) {
-    return render_html_viewer_page(file, page, splats, session.cancel, progress);
-  };
-  const auto written = TRY(reconstruction::write_html_viewer_export(
-      request, render, session.cancel,
-      [&](const auto& step) { services.events.send(kHtmlExportProgress, step); }));
-  return ExportedPage{written.path, written.file_size, written.splat_count};
+  const auto edits = TRY(reconstruction::read_model_edits(model.folder, session.transform,
+                                                          model.metadata.editing, model.model));
+
+  HtmlExportProgress progress(
+      [&](const auto& step) { services.events.send(kHtmlExportProgress, step); },
+      session.export_id.text());
+  progress.report("model", 0);
+  const ExportView splats =
+      TRY(ExportView::open(model.model, edits, session.cancel, [&](uint64_t done, uint64_t total) {
+        progress.report("model", 45.0 * done / total);
+      }));
+  progress.report("packing", 45);
+  TRY(render_html_viewer_page(session.temporary, page, splats, session.cancel, progress));
+  const uint64_t file_size = TRY(platform::file_status(session.temporary)).size;
+  TRY(services.models.begin_finishing(session));
+  const Path path = TRY(install_export(session.temporary, model.folder, "preview", ".html"));
+  progress.report("completed", 100);
+  return ExportedPage{path, file_size, splats.splat_count()};
 }
 
 }  // namespace
@@ -106,7 +114,8 @@ Result<ExportedPage> commit_gaussian_html_export(Services& services, const Expor
 }
 
 Result<> cancel_gaussian_html_export(Services& services, const ExportToken& request) {
-  return services.models.cancel_export(ExportKind::kHtml, TRY(export_id(request)));
+  (void)services.models.cancel_export(ExportKind::kHtml, TRY(export_id(request)));
+  return {};
 }
 
 }  // namespace torvane::commands

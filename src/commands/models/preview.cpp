@@ -35,7 +35,6 @@ void end_preview(Services& services) {
 void remove_leftovers(const Path& project) {
   platform::remove_abandoned(project / "work/preview", "preview-");
   platform::remove_abandoned(project, ".torvane-", ".tmp");
-  platform::remove_abandoned(project, ".", ".html.tmp");
 }
 
 // Files that were staged for the page and go again, unless they become those of a session.

@@ -1,8 +1,8 @@
 #include <gmock/gmock.h>
 
 #include "json/json.h"
-#include "reconstruction/splats/deletion_bitmap.h"
-#include "reconstruction/splats/html_export.h"
+#include "reconstruction/splats/edited_model.h"
+#include "reconstruction/splats/export_progress.h"
 #include "reconstruction/splats/test_model.h"
 
 namespace torvane::reconstruction {
@@ -38,45 +38,15 @@ TEST_F(Exports, ModelExportIsQuietBetweenItsEnds) {
                            R"("phase":"preparing","progress":100.0})");
 }
 
-TEST_F(Exports, HtmlPageAppearsWhenItIsComplete) {
+TEST_F(Exports, WebPageTellsPhasesAndWholePercents) {
+  HtmlExportProgress progress(record(), "e");
+  for (const double percent : {0.0, 0.4, 45.0}) progress.report("model", percent);
+  for (const double percent : {45.0, 45.5, 99.0}) progress.report("packing", percent);
   const auto step = [](std::string_view phase, std::string_view progress) {
     return fmt::format(R"({{"exportId":"e","phase":"{}","progress":{}}})", phase, progress);
   };
-  const HtmlExport request{
-      .export_id = "e",
-      .project = folder,
-      .model = write("a.ply", TestModel().add({{"x", 1}}).add({{"x", 2}}).text()),
-      .destination = folder / "preview.html",
-      .editing = {.revision = 1, .source_splat_count = 2, .deleted_count = 1}};
-  ASSERT_TRUE(write_deletion_bitmap(folder, 1, 2, "\x01"));
-  const RenderPage render = [](const Path& page, const ExportView& model,
-                               HtmlExportProgress& progress) -> Result<> {
-    TRY(platform::write_new_file(page, TRY(model.read(0, model.size()))));
-    progress.report("packing", 45.5);
-    progress.report("packing", 99);
-    return {};
-  };
-
-  const auto page = write_html_viewer_export(request, render, {}, record()).value();
-  const std::string expected = TestModel().add({{"x", 2}}).text();
-  EXPECT_EQ(platform::read_file(request.destination), expected);
-  EXPECT_EQ(page.file_size, expected.size());
-  EXPECT_EQ(page.splat_count, 1);
-  EXPECT_THAT(events,
-              ElementsAre(step("model", "0.0"), step("model", "45.0"), step("packing", "45.0"),
-                          step("packing", "99.0"), step("completed", "100.0")));
-
-  // The user's own file of that name, a cancel and a failing page leave nothing behind.
-  EXPECT_FALSE(write_html_viewer_export(request, render, {}, record()));
-  const CancelToken cancel;
-  const RenderPage cancelled = [&](const Path& page, const ExportView&, HtmlExportProgress&) {
-    cancel.cancel();
-    return platform::write_new_file(page, "half");
-  };
-  EXPECT_TRUE(
-      write_html_viewer_export(request, cancelled, cancel, record()).error().is_cancelled());
-  EXPECT_EQ(platform::read_file(request.destination), expected);
-  EXPECT_THAT(platform::list_folder(folder).value(), ElementsAre("a.ply", "edits", "preview.html"));
+  EXPECT_THAT(events, ElementsAre(step("model", "0.0"), step("model", "45.0"),
+                                  step("packing", "45.0"), step("packing", "99.0")));
 }
 
 }  // namespace
