@@ -10,7 +10,6 @@
 #include "project/folders.h"
 #include "project/project_documents.h"
 #include "reconstruction/splats/file_range.h"
-#include "reconstruction/splats/splat_file.h"
 
 namespace torvane::imports {
 namespace {
@@ -66,7 +65,7 @@ struct GaussianImports::Session {
   }
 
   Result<> check_converted(const CompleteGaussianImportRequest& request) const {
-    const auto splats = TRY(reconstruction::SplatFile::open_exact(converted()));
+    const auto splats = TRY(open_plain_ply(converted()));
     if (request.splat_count != 0 && splats.header().vertex_count != request.splat_count)
       return fail("转换后的 Gaussian 数量与源模型不一致");
     return {};
@@ -74,7 +73,7 @@ struct GaussianImports::Session {
 
   Result<ProjectMetadata> describe() const {
     const bool in_place = model.direct_ply;
-    const auto splats = TRY(reconstruction::SplatFile::open(in_place ? model.path : converted()));
+    const auto splats = TRY(open_plain_ply(in_place ? model.path : converted()));
     auto fingerprint = TRY(fingerprint_model_files(model.files, cancel));
     const Time time = now();
     const std::optional<Path> own_copy =
@@ -141,6 +140,7 @@ Result<BegunImport> GaussianImports::begin(const BeginGaussianImportRequest& req
   const FoundModels& found = probe->second.second;
   const auto model = std::ranges::find(found.models, request.model_id, &FoundModel::id);
   if (model == found.models.end()) return fail("导入模型令牌无效");
+  if (model->problem) return fail(*model->problem);
 
   const Path root = TRY(project::load_app_settings()).projects_root;
   TRY(project::prepare_project_directory(root));

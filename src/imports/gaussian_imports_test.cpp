@@ -144,6 +144,22 @@ TEST_F(Imports, FolderIsSearchedForWhatAPersonCallsAModel) {
             Error::Kind::kUnsupportedInput);
 }
 
+TEST_F(Imports, BadModelIsNoneForTheOthersOfItsFolder) {
+  const Path bad = write("meta.json", R"({"f":"../x.webp"})");
+  const std::string sentence = "SOG 引用了导入目录外的文件：../x.webp";
+  EXPECT_EQ(refused(imports.probe(imports.select(bad), {})), sentence);
+  write("vase.ply", model);
+  const auto models = look_at(folder / "in");
+  ASSERT_EQ(models.size(), 2);
+  EXPECT_EQ(refused(imports.begin({.probe_id = probe, .model_id = models[0].id})), sentence);
+  EXPECT_TRUE(imports.begin({.probe_id = probe, .model_id = models[1].id}));
+}
+
+TEST_F(Imports, PlyWithMoreBehindItsSplatsIsDecoded) {
+  EXPECT_TRUE(look_at(write("a.ply", model)).at(0).direct_ply);
+  EXPECT_FALSE(look_at(write("longer.ply", model + "x")).at(0).direct_ply);
+}
+
 TEST_F(Imports, SogNamesOnlyFilesBesideIt) {
   write("a.webp", "AAAA");
   write("b.webp", "BBBB");

@@ -57,6 +57,13 @@ Result<std::vector<Path>> collect_sog_files(const Path& main) {
   return files;
 }
 
+Result<reconstruction::SplatFile> open_plain_ply(const Path& file) {
+  auto splats = TRY(reconstruction::SplatFile::open(file));
+  if (splats.size() != splats.records_end())
+    return fail(reconstruction::unsupported_ply_error("PLY data length mismatch"));
+  return splats;
+}
+
 Result<project::ExternalFileFingerprint> fingerprint_model_files(std::vector<Path> files,
                                                                  const CancelToken& cancel) {
   std::ranges::sort(files);

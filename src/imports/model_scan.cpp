@@ -1,11 +1,12 @@
 #include "imports/model_scan.h"
 
+#include <ranges>
+
 #include "base/text.h"
 #include "imports/model_files.h"
 #include "pipeline/inputs/material_screening.h"
 #include "platform/files.h"
 #include "platform/random.h"
-#include "reconstruction/splats/splat_file.h"
 
 namespace torvane::imports {
 namespace {
@@ -32,19 +33,19 @@ Result<std::vector<Path>> files_below(const Path& folder, const CancelToken& can
   return files;
 }
 
-Result<FoundModel> look_at(const Path& file, GaussianFileFormat format) {
-  FoundModel model{.id = platform::random_uuid(), .path = file, .format = format};
-  model.files = TRY(collect_sog_files(file));
-  model.file_size = TRY(platform::file_status(file)).size;
-  for (const Path& part : model.files) model.total_size += TRY(platform::file_status(part)).size;
-  if (format == GaussianFileFormat::kPly) {
-    const auto splats = reconstruction::SplatFile::open(file);
+Result<> look_at(FoundModel& model) {
+  model.file_size = model.total_size = TRY(platform::file_status(model.path)).size;
+  model.files = TRY(collect_sog_files(model.path));
+  for (const Path& part : model.files | std::views::drop(1))
+    model.total_size += TRY(platform::file_status(part)).size;
+  if (model.format == GaussianFileFormat::kPly) {
+    const auto splats = open_plain_ply(model.path);
     model.direct_ply = splats.has_value();
     if (splats) model.splat_count = splats->header().vertex_count;
     // Whatever else a PLY may be, the page finds out.
     if (!splats) model.format = GaussianFileFormat::kCompressedPly;
   }
-  return model;
+  return {};
 }
 
 std::string name_for(const Path& picked) {
@@ -73,8 +74,16 @@ Result<FoundModels> scan_for_models(const Path& picked, const CancelToken& cance
   const std::vector<Path> files =
       status.is_folder() ? TRY(files_below(path, cancel)) : std::vector{path};
   FoundModels found{.suggested_name = name_for(path)};
-  for (const Path& file : files)
-    if (const auto format = format_of(file)) found.models.push_back(TRY(look_at(file, *format)));
+  for (const Path& file : files) {
+    const auto format = format_of(file);
+    if (!format) continue;
+    FoundModel model{.id = platform::random_uuid(), .path = file, .format = *format};
+    if (const auto looked = look_at(model); !looked) {
+      if (status.is_regular()) return fail(looked.error());
+      model.problem = looked.error();
+    }
+    found.models.push_back(std::move(model));
+  }
   if (!found.models.empty()) return found;
   for (const Path& file : files)
     if (pipeline::probe_colmap_data(file).value_or(false))

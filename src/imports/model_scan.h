@@ -19,6 +19,7 @@ struct FoundModel {
   GaussianFileFormat format = GaussianFileFormat::kPly;
   bool direct_ply = false;  // can be used as it is; all others are decoded by the page
   std::optional<uint64_t> splat_count;
+  std::optional<Error> problem;  // why it can't be opened
 };
 
 struct FoundModels {
@@ -26,7 +27,8 @@ struct FoundModels {
   std::string suggested_name;
 };
 
-// Goes four folders deep, follows no links, and gives up after 20,000 entries.
+// Goes four folders deep, follows no links, and gives up after 20,000 entries. A model with a
+// problem is none for the others of its folder.
 Result<FoundModels> scan_for_models(const Path& picked, const CancelToken& cancel = {});
 
 }  // namespace torvane::imports
