@@ -150,7 +150,7 @@ std::string function(const Command& command, const std::string& arguments,
                      const std::string& reply) {
   std::string parameters =
       command.arguments.kind == Content::Kind::kNothing ? "" : fmt::format("args: {}", arguments);
-  if (command.takes_body) parameters += ", body: BodyInit";
+  if (command.takes_body) parameters += ", body: BufferSource";
   std::string call;
   if (!command.is_raw()) {
     call = fmt::format("call('{}'{})", command.name, parameters.empty() ? "" : ", args");

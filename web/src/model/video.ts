@@ -17,7 +17,7 @@ export async function film(
   size: { width: number; height: number },
   tell: (share: number) => void,
   signal: AbortSignal,
-): Promise<Blob> {
+): Promise<ArrayBuffer> {
   // WebKit's process ends when its encoders are used before its players have been asked anything.
   document.createElement('video').canPlayType('video/mp4');
   const quality = new Quality('high');
@@ -51,5 +51,5 @@ export async function film(
     tour(0);
     release();
   }
-  return new Blob([target.buffer!], { type: 'video/mp4' });
+  return target.buffer!;
 }

@@ -29,11 +29,12 @@ export async function call<Reply>(name: string, args: object = {}): Promise<Repl
   return (await ask(name, { headers, body: JSON.stringify(args) })).json();
 }
 
-// For commands that take or give bytes. Their arguments travel as headers.
+// For commands that take or give bytes. Their arguments travel as headers. Never a Blob: WebKit ends the
+// whole program when that asks for a body with one.
 export async function call_raw(
   name: string,
   headers: Record<string, string>,
-  body?: BodyInit,
+  body?: BufferSource,
 ): Promise<ArrayBuffer> {
   return (await ask(name, { headers, body })).arrayBuffer();
 }
