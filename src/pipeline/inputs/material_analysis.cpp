@@ -65,11 +65,26 @@ Result<Content> read_video(const engines::EnginePaths& engines, const Path& path
        .projection_detection = media::detect_projection(video.report, video.info, is_mp4)}};
 }
 
+Result<media::ImageSequence> inspect_counted(const std::vector<Path>& pictures,
+                                             process::RunContext& run) {
+  return media::inspect_image_sequence(
+      pictures, media::SequenceSizes::kAny, run.cancel, [&](uint64_t done, uint64_t total) {
+        run.report(
+            {.message = "正在快速读取图片头", .current = done, .total = total, .unit = "images"});
+      });
+}
+
+// Without the few that were not copied to their end.
+Result<media::ImageSequence> inspect_usable(const std::vector<Path>& pictures,
+                                            process::RunContext& run) {
+  auto all = inspect_counted(pictures, run);
+  if (all || all.error().is_cancelled()) return all;
+  const auto usable = TRY(media::leave_out_broken_copies(pictures, run.cancel));
+  return usable.left_out.empty() ? all : inspect_counted(usable.images, run);
+}
+
 Result<Content> read_pictures(const InputSource& source, process::RunContext& run) {
-  const auto usable =
-      TRY(media::leave_out_broken_copies(TRY(list_input_sources(source)), run.cancel));
-  const media::ImageSequence pictures =
-      TRY(media::inspect_image_sequence(usable.images, media::SequenceSizes::kAny, run.cancel));
+  const media::ImageSequence pictures = TRY(inspect_usable(TRY(list_input_sources(source)), run));
   Content content{{.input_type = ProjectInputType::kImages,
                    .image_sequence = pictures.info,
                    .projection_detection = pictures.projection}};

@@ -70,6 +70,21 @@ TEST_F(MaterialAnalysisTest, KnowsFoldersOfPhotos) {
   EXPECT_EQ(photos->projection_detection->source_identity.size(), 64u);
 }
 
+TEST_F(MaterialAnalysisTest, CountsThePicturesOfABigCapture) {
+  const std::string whole = media::fixtures::jpeg({40, 30});
+  for (int i = 0; i < 40; ++i) add(fmt::format("photos/{}.jpg", i), whole);
+  add("photos/7.jpg", std::string_view(whole).substr(0, whole.size() - 8));
+  std::vector<std::pair<uint64_t, uint64_t>> counts;
+  run.progress = [&](const process::StepProgress& step) {
+    counts.emplace_back(step.current, step.total);
+  };
+  const auto photos = analyze_material_source(engines, folder / "photos", run);
+  ASSERT_TRUE(photos) << photos.error().text();
+  EXPECT_EQ(photos->image_sequence->image_count, 39u) << "one was not copied to its end";
+  EXPECT_THAT(counts, testing::Contains(std::pair(20, 39)));
+  EXPECT_EQ(counts.back(), std::pair(uint64_t{39}, uint64_t{39}));
+}
+
 TEST_F(MaterialAnalysisTest, RefusesPicturesThatCantBeOneCapture) {
   const auto panorama = [&](const char* name, media::PictureSize size) {
     const std::string xmp =

@@ -7,13 +7,13 @@
 namespace torvane::pipeline {
 namespace {
 
-// From what the user says of the finished model follows how much of it is used again.
-ReshootPlan choose_plan(ModelCondition condition, bool warm_available) {
+// From what the user says of the finished model follows whether its cameras are used again. Its
+// splats never are: with them training takes twice as long, and the model gets no better.
+ReshootPlan choose_plan(ModelCondition condition) {
   const bool is_misplaced = condition == ModelCondition::kGeometry;
-  const bool is_good = condition == ModelCondition::kGood;
   return {
       .reconstruction = is_misplaced ? ReconstructionMode::kFull : ReconstructionMode::kIncremental,
-      .training = is_good && warm_available ? TrainingMode::kWarm : TrainingMode::kCold};
+      .training = TrainingMode::kCold};
 }
 
 }  // namespace
@@ -34,9 +34,9 @@ void describe_reshoot(const ConfirmedReshoot& confirmed, const GenerationInputs&
       .source_image_count = inspection.source_image_count};
 }
 
-Result<ReshootState> first_reshoot_state(const ConfirmedReshoot& confirmed, ReshootOptions options,
-                                         const GenerationInputs& inputs, const Uuid& project_id) {
-  const ReshootPlan plan = choose_plan(options.condition, confirmed.inspection.warm_available);
+Result<ReshootState> first_reshoot_state(ReshootOptions options, const GenerationInputs& inputs,
+                                         const Uuid& project_id) {
+  const ReshootPlan plan = choose_plan(options.condition);
   ReshootRecipe recipe{.normal_parameters_version = 1,
                        .options = std::move(options),
                        .initial = plan,
