@@ -88,7 +88,7 @@ Result<FoundModels> scan_for_models(const Path& picked, const CancelToken& cance
   for (const Path& file : files)
     if (pipeline::probe_colmap_data(file).value_or(false))
       return fail(Error::of(Error::Kind::kColmapDisabled));
-  return fail(Error::of(Error::Kind::kUnsupportedInput));
+  return fail(Error::of(Error::Kind::kUnsupportedInput).about(path));
 }
 
 }  // namespace torvane::imports

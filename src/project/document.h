@@ -5,9 +5,8 @@
 #include <mutex>
 #include <string_view>
 
-#include "json/json.h"
+#include "json/file.h"
 #include "platform/file_lock.h"
-#include "platform/files.h"
 
 namespace torvane::project {
 
@@ -25,9 +24,7 @@ Result<> save_json_document(const Path& path, const T& record) {
 // An I/O error or, for a document that doesn't read, an unparsable one.
 template <class T>
 Result<T> load_json_document(const Path& path) {
-  auto document = json::read<T>(TRY(platform::read_file(path)));
-  if (!document) return fail(document.error().about(path));
-  return document;
+  return json::read_file<T>(path);
 }
 
 // Installs a finished file of any size. After a failure the temporary file is still there.

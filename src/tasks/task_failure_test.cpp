@@ -43,7 +43,7 @@ TEST(TaskFailure, NamesTheUsersOwnFile) {
   EXPECT_EQ(wording::explain({.code = damaged.code, .message = damaged.message},
                              wording::Language::kEnglish)
                 .sentence,
-            "This file of the project is damaged: " + project.native());
+            "A file of the project is damaged: " + project.native());
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 
 #include "base/engine_failure.h"
 #include "base/text.h"
+#include "base/uuid.h"
 #include "json/record.h"
 #include "wording/template.h"
 
@@ -48,10 +49,36 @@ const std::vector<Explanation>& explanations() {
        {kOtherCard}},
 
       // Files and disks
+      {{"damaged records"},
+       "程序自己的一个文件已损坏",
+       "请把它移到别处，然后再试一次。已有的模型不受影响。",
+       {kShowFolder}},
       {{"damaged document"},
-       "这个项目文件已损坏",
+       "项目的一个文件已损坏",
        "请从备份中恢复它，或重新生成模型。",
        {kShowFolder}},
+      {{"COLMAP database validation failed: {}"},
+       "项目的数据库已损坏",
+       "请从备份中恢复项目，或重新生成模型。",
+       {kShowFolder}},
+      {{"项目索引中不存在该项目"},
+       "没有这个项目",
+       "它可能已被删除。每个项目的 ID 都写在它文件夹中的 project.json 里。",
+       {}},
+      {{"只有已完成且结果完整的项目可以进行高清补拍"},
+       "只能向已完成的模型添加素材",
+       "请先完成那个模型，或用全部素材重新生成一个。",
+       {kNewCapture}},
+      {{"原项目缺少相机重建数据库，无法进行增量补拍",
+        "原项目的 COLMAP 专用图片不完整或与原始帧不一致，无法安全进行增量补拍",
+        "原项目的 COLMAP 专用图片不完整或与原始帧不一致，无法安全进行增量补拍：{}",
+        "项目缺少已准备图片数量", "Source georeference model identity changed",
+        "Source sparse model identity changed", "Source image has no camera",
+        "Source image/camera dimensions differ", "Source database/model camera identity differs",
+        "Invalid source projection/camera mapping"},
+       "原项目的文件不完整或已被更改，无法向它添加素材",
+       "请从备份中恢复它，或用全部素材重新生成一个模型。",
+       {kShowFolder, kNewCapture}},
       {{"Published final.ply does not belong to this publication attempt"},
        "final.ply 已被另一个模型替换，它会保持不变",
        "请把它移到别处，然后再试一次。",
@@ -106,6 +133,10 @@ const std::vector<Explanation>& explanations() {
        "这个名称含有无法识别的字符",
        "请重命名，然后再试一次。",
        {kShowFolder, kLookAgain}},
+      {{"no capture"},
+       "没有指定素材",
+       "请选择 MP4 或 MOV 视频，或包含 JPG 或 PNG 图片的文件夹。",
+       {kLookAgain}},
       {{"不支持的文件路径：{file}", "不支持所选文件或文件夹，请选择当前入口支持的文件类型。",
         "仅支持 MP4/MOV 视频文件或图片文件夹", "仅支持 MP4/MOV 或图片目录"},
        "这里不能使用这个文件",
@@ -292,6 +323,31 @@ Match find_explanation(const Facts& facts, const Headline& told) {
   return {};
 }
 
+// Of these the user knows only the folder. The names of nearly all have an id, as no name that a
+// person gives has one.
+bool is_own_hidden_file(std::string_view name) {
+  constexpr size_t kIdLength = 36;
+  if (!name.starts_with('.')) return false;
+  for (size_t at = 1; at + kIdLength <= name.size(); ++at)
+    if (Uuid::parse(name.substr(at, kIdLength))) return true;
+  return name == ".cli-task-records";
+}
+
+// Nearly all that the program reads in this way is its own, whatever the message says of engines.
+bool is_about_document(std::string_view code, std::string_view told_code,
+                       std::string_view message) {
+  static const std::string introduction = Error::unparsable("").text();
+  const bool unreadable =
+      code == "INVALID_DATA" || told_code == "INVALID_DATA" || message.starts_with(introduction);
+  return unreadable && !message.contains("ffprobe_output=");
+}
+
+// The program's own, beside all projects.
+bool holds_records(const Path& document) {
+  const std::string name = document.filename().native();
+  return name == "settings.json" || name == "project-index.json" || name == "tasks.json";
+}
+
 std::string find_file(const Facts& facts, const Match& match) {
   // It would be this model's, not that of the one that is being made.
   if (match.explanation && match.explanation->actions == std::vector{kShowRunning}) return "";
@@ -301,12 +357,8 @@ std::string find_file(const Facts& facts, const Match& match) {
   for (const std::string_view line : lines(facts.message))
     for (const std::string_view key : {"path=", "output="})
       if (file.empty() && line.starts_with(key)) file = line.substr(key.size());
-  // Of the program's own hidden files, whose names all have several parts, the user knows the
-  // folder.
   const Path path = file;
-  const std::string name = path.filename().native();
-  const bool own = name.starts_with('.') && name.find_first_of("-.", 1) != name.npos;
-  return shown(own ? path.parent_path() : path);
+  return shown(is_own_hidden_file(path.filename().native()) ? path.parent_path() : path);
 }
 
 // A sentence's end, or before the file that it is about.
@@ -327,8 +379,10 @@ std::string Failure::text() const {
 
 namespace {
 
-Failure explain_facts(std::string code, const Facts& facts, Language language) {
+Failure explain_facts(std::string code, Facts facts, Language language) {
   const Headline told = headline(facts.message);
+  if (is_about_document(code, told.code, facts.message))
+    facts.reasons.emplace_back(holds_records(facts.file) ? "damaged records" : "damaged document");
   const Match found = find_explanation(facts, told);
   const std::string file = find_file(facts, found);
 
@@ -372,10 +426,9 @@ Failure explain(const Error& error, Language language) {
   if (const auto kind = error.io_kind()) facts.reasons.emplace_back(name_of(*kind));
   if (const EngineFailure* failure = error.engine_failure(); failure && failure->failure_class)
     facts.reasons.emplace_back(name_of(*failure->failure_class));
-  // An engine writes no files of this kind.
-  if (error.kind() == Error::Kind::kUnparsableOutput && error.file().extension() == ".json")
-    facts.reasons.emplace_back("damaged document");
-  return explain_facts(code, facts, language);
+  if (error.kind() == Error::Kind::kUnsupportedInput && error.file().empty())
+    facts.reasons.emplace_back("no capture");
+  return explain_facts(code, std::move(facts), language);
 }
 
 Failure explain(const ServiceError& error, Language language) {

@@ -85,6 +85,20 @@ TEST(Failure, SaysWhatWhichFileAndWhatNext) {
       {Error::io(EROFS).with_context("path=/models/.cli-task-records"),
        "This disk can only be read: /models\nChoose a folder on another disk.",
        "这个磁盘只能读取：/models\n请选择另一个磁盘上的文件夹。"},
+      // A folder that the user has hidden is no file of the program.
+      {Error::io(EROFS, "/a/.my-photos"),
+       "This disk can only be read: /a/.my-photos\nChoose a folder on another disk.",
+       "这个磁盘只能读取：/a/.my-photos\n请选择另一个磁盘上的文件夹。"},
+      {Error::io(EROFS, "/a/.state.json.0b5ad3f4-7e8e-4f4e-8b5c-0d2f0c9d8e11.tmp"),
+       "This disk can only be read: /a\nChoose a folder on another disk.",
+       "这个磁盘只能读取：/a\n请选择另一个磁盘上的文件夹。"},
+      {Error::unparsable("missing field `a`").about("/data/settings.json"),
+       "One of the program's own files is damaged: /data/settings.json\nMove it somewhere else, "
+       "then "
+       "try again. Your models stay as they are.",
+       "程序自己的一个文件已损坏：/data/"
+       "settings.json\n请把它移到别处，然后再试一次。已有的模型不受影"
+       "响。"},
       {Error::message("已有任务正在运行").with_context("path=/models/.cli-task-records"),
        "Another model is being made.\nThis one can begin when that has ended.",
        "正在生成另一个模型。\n完成后才能开始这一个。"},
@@ -102,6 +116,18 @@ TEST(Failure, SaysWhatWhichFileAndWhatNext) {
     EXPECT_EQ(explain(error, kEnglish).text(), english);
     EXPECT_EQ(explain(error, kChinese).text(), chinese);
   }
+}
+
+TEST(Failure, NoEngineIsBlamedForADamagedDocument) {
+  const StoredFailure refused[] = {
+      {"TASK_ERROR", "无法解析引擎输出：invalid type\n重试准备上下文：path_role=project_metadata"},
+      {"INVALID_DATA", "missing field `id` at line 1 column 9"},
+      {"TASK_ERROR", "外部进程执行失败：INVALID_DATA: missing field `id`"}};
+  for (const StoredFailure& failure : refused)
+    EXPECT_EQ(explain(failure, kEnglish).sentence, "A file of the project is damaged.");
+  EXPECT_THAT(explain(Error::unparsable("x").with_context("ffprobe_output=invalid_json"), kEnglish)
+                  .sentence,
+              testing::StartsWith("What an engine has written"));
 }
 
 TEST(Failure, CanBeCarriedToPages) {

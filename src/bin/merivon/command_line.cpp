@@ -7,6 +7,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "base/version.h"
+#include "bin/merivon/reader.h"
 
 namespace torvane::merivon {
 namespace {
@@ -146,6 +147,22 @@ std::vector<std::string> parser_input(int count, const char* const* arguments) {
   std::exit(std::cout ? EXIT_SUCCESS : EXIT_FAILURE);
 }
 
+// The parser's own words, except where they are no sentence.
+std::string what_is_wrong(const CLI::App& app, const CLI::Error& error) {
+  // It names what it doesn't know backwards, and not at all when that is the subcommand.
+  if (const std::vector<std::string> unknown = app.remaining(true); !unknown.empty())
+    return "Not understood: " + join(unknown, " ");
+  const std::string text = error.what();
+  // What somebody has typed stays out of it: it could be taken for a word to translate.
+  constexpr std::string_view kNotIn = " not in ";
+  if (const size_t choices = text.find(kNotIn); choices != text.npos)
+    return text.substr(0, text.find(':')) + " takes one of " + text.substr(choices + kNotIn.size());
+  if (error.get_name() == "OptionNotFound") return "There is no such command";
+  if (error.get_name() != "ArgumentMismatch") return text;
+  const std::string option = text.substr(0, text.find(':'));
+  return option + (text.ends_with("missing") ? " needs a value" : " can be given only once");
+}
+
 }  // namespace
 
 Cli parse_command_line(int count, const char* const* arguments) {
@@ -196,13 +213,8 @@ Cli parse_command_line(int count, const char* const* arguments) {
     const int status = app.exit(asked_for_help);
     std::exit(std::cout.flush() ? status : EXIT_FAILURE);
   } catch (const CLI::Error& error) {
-    // The parser names what it doesn't know backwards, and not at all when that is the subcommand.
-    if (const std::vector<std::string> unknown = app.remaining(true); !unknown.empty()) {
-      std::cerr << "Not understood: " << join(unknown, " ")
-                << "\nRun with --help for more information.\n";
-    } else {
-      app.exit(error);
-    }
+    std::cerr << for_reader(what_is_wrong(app, error) + "\nRun with --help for more information.")
+              << '\n';
     std::exit(2);
   }
 
@@ -218,7 +230,9 @@ Result<presets::GenerationPolicy> policy_from_args(const PolicyArgs& args) {
   const presets::GenerationPolicy policy{.auto_retry_enabled = args.auto_retry,
                                          .frame_sampling_ratio = args.frame_sampling_ratio,
                                          .frame_sampling_fps = args.frame_sampling_fps};
-  TRY(validate_generation_policy(policy));
+  if (const auto valid = validate_generation_policy(policy); !valid)
+    return fail(valid.error().with_advice(
+        "--frame-sampling-ratio takes 0.001 to 1, --frame-sampling-fps 0.1 or more."));
   return policy;
 }
 

@@ -72,6 +72,13 @@ TEST_F(Failures, SayWhatWhichFileAndWhatNext) {
        "找不到这个文件或文件夹：@/"
        "gone.mp4\n它可能被移动、改名或删除，或者它所在的磁盘没有连接。请把它"
        "放回原处，然后再试一次。"},
+      {"generate",
+       "No capture is named.\nChoose MP4 or MOV videos, or folders of JPG or PNG pictures.",
+       "没有指定素材。\n请选择 MP4 或 MOV 视频，或包含 JPG 或 PNG 图片的文件夹。"},
+      {"generate photos --quality High",
+       "--quality takes one of {fast,balanced,high}\nRun with --help for more information.",
+       "--quality 可以是 {fast,balanced,high} 之一\n用 --help 可以查看说明。"},
+      {"extract photos", "OUTPUT is required", "必须写明 OUTPUT"},
       {"generate notes.txt",
        "This file can't be used here: @/notes.txt\nChoose MP4 or MOV videos, or folders of JPG or "
        "PNG "

@@ -45,7 +45,8 @@ template <class T>
 Result<T> for_console(ServiceResult<T> result, const Console& console) {
   if (result) return *std::move(result);
   if (console.run.cancel.cancelled()) return fail(Error::cancelled());
-  const Error error = Error::message(result.error().text());
+  Error error = Error::message(result.error().text());
+  if (const auto& cause = result.error().cause) error = error.about(cause->file());
   if (result.error().code != "TASK_BUSY") return fail(error);
   return fail(
       error.with_advice("Another generation is running. This one can begin when that has ended."));

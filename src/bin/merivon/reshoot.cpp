@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "pipeline/reshoot/source/new_project.h"
+#include "project/project_documents.h"
 #include "wording/dictionary.h"
 
 namespace torvane::merivon {
@@ -23,6 +24,12 @@ Error unanswered(std::string_view option, std::string_view question,
   return Error::message(std::string(message)).with_advice(join(lines, "\n"));
 }
 
+// The user knows the project by its folder.
+Error about_project(const Error& error, const Uuid& id) {
+  const auto project = project::load_indexed_project(id);
+  return project ? error.about(project->folder) : error;
+}
+
 }  // namespace
 
 Result<Reshoot> prepare_reshoot(const Generate& request, const Captures& captures,
@@ -33,10 +40,11 @@ Result<Reshoot> prepare_reshoot(const Generate& request, const Captures& capture
                            "CONFIRMATION_REQUIRED: --camera-relation is required for every "
                            "ordinary source"));
   console.run.report({.message = "looking at the finished project"});
-  pipeline::ConfirmedReshoot project;
-  project.source = TRY_CONTEXT(
-      pipeline::validate_reshoot_source_snapshot(*request.source_project, console.run.cancel),
-      "source project " + request.source_project->text());
+  const Uuid& id = *request.source_project;
+  auto source = pipeline::validate_reshoot_source_snapshot(id, console.run.cancel);
+  if (!source)
+    return fail(about_project(source.error(), id).with_context("source project " + id.text()));
+  pipeline::ConfirmedReshoot project{.source = *std::move(source)};
   project.inspection = TRY(pipeline::inspect_reshoot_source(project.source));
   if (!request.model_condition)
     return fail(unanswered("--model-condition", "reshoot.condition",

@@ -3,7 +3,7 @@
 #include "base/sha256.h"
 #include "base/text.h"
 #include "base/threads.h"
-#include "json/json.h"
+#include "json/file.h"
 #include "media/input_identity.h"
 #include "media/panorama_sizes.h"
 #include "media/photos/image_sequence.h"
@@ -36,7 +36,7 @@ Result<Origins> read_origins(const Path& photo) {
   const auto status = platform::file_status(path);
   if (!status && status.error().is_not_found()) return Origins();
   if (TRY(status).size > kLargest) return unsupported();
-  return json::read<Origins>(TRY(platform::read_file(path, kLargest)));
+  return json::read_file<Origins>(path, kLargest);
 }
 
 Result<PanoramaCheckpoint> plan_folder(const Path& folder, const ImageSequence& sequence,

@@ -5,7 +5,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
-#include "json/json.h"
+#include "json/file.h"
 #include "json/record.h"
 #include "platform/files.h"
 #include "process/engine_process.h"
@@ -78,7 +78,7 @@ Result<std::vector<FrameTime>> read_frame_times(const engines::EnginePaths& engi
 
 Result<std::vector<PlannedFrame>> read_kept_frame_times(const Path& file, uint64_t frame_count,
                                                         const std::vector<uint64_t>& frames) {
-  const auto times = TRY(json::read<std::vector<FrameTime>>(TRY(platform::read_file(file))));
+  const auto times = TRY(json::read_file<std::vector<FrameTime>>(file));
   if (!usable(times)) return unusable();
   if (times.size() != frame_count) return fail("Panorama bridge source time index is inconsistent");
   std::vector<PlannedFrame> planned;

@@ -2,7 +2,7 @@
 
 #include "base/sha256.h"
 #include "base/text.h"
-#include "json/json.h"
+#include "json/file.h"
 #include "media/panorama_sizes.h"
 #include "media/video/frame_times.h"
 #include "platform/files.h"
@@ -25,7 +25,7 @@ Result<std::vector<PanoramaFrameRecord>> panorama_frame_records(
   if (names.size() != frames.size()) return fail("Missing source frame mapping");
   std::vector<FrameTime> times;
   if (platform::path_exists(frame_times))
-    times = TRY(json::read<std::vector<FrameTime>>(TRY(platform::read_file(frame_times))));
+    times = TRY(json::read_file<std::vector<FrameTime>>(frame_times));
   std::map<uint64_t, int64_t> pts;
   for (const FrameTime& time : times) pts[time.source_frame_index] = time.pts;
 

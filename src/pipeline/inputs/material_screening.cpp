@@ -79,18 +79,20 @@ Result<> screen_material_paths(const std::vector<Path>& paths) {
   for (const Path& path : paths)
     if (TRY(probe_colmap_data(path))) return fail(Error::of(Error::Kind::kColmapDisabled));
 
-  const auto unsupported = [] { return fail(Error::of(Error::Kind::kUnsupportedInput)); };
-  size_t single_pictures = 0;
+  const auto unsupported = [](const Path& path) {
+    return fail(Error::of(Error::Kind::kUnsupportedInput).about(path));
+  };
+  std::vector<Path> single_pictures;
   for (const Path& path : paths) {
     if (TRY(platform::file_status(path)).is_folder()) {
-      if (!TRY(has_two_pictures(path))) return unsupported();
+      if (!TRY(has_two_pictures(path))) return unsupported(path);
     } else if (media::is_supported_image_file(path)) {
-      ++single_pictures;
+      single_pictures.push_back(path);
     } else if (!is_supported_video_file(path)) {
-      return unsupported();
+      return unsupported(path);
     }
   }
-  if (single_pictures == 1) return unsupported();
+  if (single_pictures.size() == 1) return unsupported(single_pictures.front());
   return {};
 }
 

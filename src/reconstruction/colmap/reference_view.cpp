@@ -4,7 +4,7 @@
 #include <unordered_map>
 
 #include "base/log.h"
-#include "json/json.h"
+#include "json/file.h"
 #include "json/record.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/model_files.h"
@@ -120,8 +120,7 @@ Result<ReferenceView> read_reference_camera(const Path& dataset, std::string_vie
 }
 
 Result<ReferenceView> read_panorama_reference(const Path& dataset) {
-  const std::string text = TRY(platform::read_file(dataset / "manifest.json", 32 << 20));
-  const auto manifest = TRY(json::read<PanoramaManifest>(text));
+  const auto manifest = TRY(json::read_file<PanoramaManifest>(dataset / "manifest.json", 32 << 20));
   const PanoramaFace* face = reference_face(manifest);
   if (!face) return invalid_camera_data();
   return read_reference_camera(dataset, face->image_name);
@@ -130,7 +129,7 @@ Result<ReferenceView> read_panorama_reference(const Path& dataset) {
 Result<ReferenceView> read_project_reference(const Path& project) {
   const Path dataset = project / "work/brush/dataset", state_file = project / "state.json";
   if (!platform::is_file(state_file)) return read_reference_camera(dataset, "");
-  const auto state = TRY(json::read<json::Value>(TRY(platform::read_file(state_file, 16 << 20))));
+  const auto state = TRY(json::read_file<json::Value>(state_file, 16 << 20));
   const auto text_at = [&](std::string_view pointer) {
     const json::Value* value = state.at(pointer);
     return value ? value->string() : nullptr;

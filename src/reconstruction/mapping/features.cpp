@@ -6,13 +6,12 @@
 #include "base/text.h"
 #include "engines/arguments.h"
 #include "engines/colmap/cli_family.h"
-#include "json/json.h"
+#include "json/file.h"
 #include "media/image_listing.h"
 #include "media/photos/panorama_records.h"
 #include "media/photos/png_focal_length.h"
 #include "media/pictures/image_projection.h"
 #include "media/working_files.h"
-#include "platform/files.h"
 #include "platform/memory.h"
 #include "reconstruction/colmap/camera.h"
 #include "reconstruction/colmap/database.h"
@@ -94,10 +93,11 @@ uint64_t threads_within_memory(media::PictureSize picture, uint32_t max_image_si
 }
 
 Result<std::optional<media::PictureSize>> read_panorama_camera(const Path& database) {
-  const auto text = platform::read_file(database.parent_path() / "panorama-camera.json");
-  if (!text && text.error().is_not_found()) return std::nullopt;
-  const auto camera = TRY(json::read<media::PanoramaCheckpoint>(TRY(text)));
-  return media::PictureSize{camera.sfm_width, camera.sfm_height};
+  const auto camera =
+      json::read_file<media::PanoramaCheckpoint>(database.parent_path() / "panorama-camera.json");
+  if (!camera && camera.error().is_not_found()) return std::nullopt;
+  TRY(camera);
+  return media::PictureSize{camera->sfm_width, camera->sfm_height};
 }
 
 Result<> run_colmap_feature_extractor(FeatureExtraction extraction, const engines::EngineStep& step,

@@ -1,6 +1,6 @@
 #include "reconstruction/mapping/model_selection.h"
 
-#include "json/json.h"
+#include "json/file.h"
 #include "json/record.h"
 #include "media/working_files.h"
 #include "platform/file_digest.h"
@@ -75,8 +75,7 @@ Result<std::optional<MapperModel>> read_selected_model(const Path& output,
   if (!status && status.error().is_not_found()) return std::nullopt;
   if (!TRY(status).is_regular() || status->size > kLargestRecord)
     return fail(Error::unsupported_path(record));
-  const auto selection =
-      TRY(json::read<Selection>(TRY(platform::read_file(record, kLargestRecord))));
+  const auto selection = TRY(json::read_file<Selection>(record, kLargestRecord));
   if (selection.version != kVersion)
     return fail("Unsupported Mapper initialization selection version");
   const Path folder = output / selection.model;
