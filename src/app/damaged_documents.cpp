@@ -26,7 +26,7 @@ Result<Path> set_aside(const Path& document) {
 }  // namespace
 
 std::vector<std::string> set_aside_damaged_documents(const Path& folder,
-                                                     tasks::TaskService& tasks) {
+                                                     commands::Services& services) {
   std::vector<std::string> told;
   const auto check = [&](const auto& loaded, const char* name, std::string_view sentence) {
     if (loaded || !is_damaged(loaded.error())) return;
@@ -37,7 +37,10 @@ std::vector<std::string> set_aside_damaged_documents(const Path& folder,
         "设置无法读取，已恢复默认设置。原文件保留为：");
   check(project::load_project_index(), "project-index.json",
         "模型目录无法读取，已重新查找模型文件夹。原文件保留为：");
-  check(tasks.find_active(), "tasks.json", "生成记录无法读取，已有模型不受影响。原文件保留为：");
+  check(services.tasks.find_active(), "tasks.json",
+        "生成记录无法读取，已有模型不受影响。原文件保留为：");
+  check(services.agent_exports.status(), "mcp-exports.json",
+        "代理的导出记录无法读取，已导出的文件不受影响。原文件保留为：");
   return told;
 }
 

@@ -63,7 +63,7 @@ Program::Program(tasks::TaskServiceSetup setup, const engines::EnginePaths& engi
 // The page is loaded meanwhile, and what it asks for waits where it must.
 void Program::set_up(const Path& folder) {
   std::thread([this, folder] {
-    const auto told = set_aside_damaged_documents(folder, tasks);
+    const auto told = set_aside_damaged_documents(folder, *services);
     if (!told.empty())
       on_main_loop([this, told] {
         for (const std::string& sentence : told) window.tell(sentence);
@@ -111,6 +111,7 @@ Result<> run() {
       const_cast<std::function<void()>*>(&show));
   for (const int signal : {SIGINT, SIGTERM, SIGHUP}) g_unix_signal_add(signal, quit, nullptr);
   gtk_main();
+  program.services->agent_exports.retire_page();
   commands::close_models(*program.services);
   program.stop_generation();
   return {};

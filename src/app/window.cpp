@@ -1,5 +1,7 @@
 #include "app/window.h"
 
+#include <thread>
+
 #include "app/assets.h"
 #include "app/automation.h"
 #include "app/file_drop.h"
@@ -66,6 +68,14 @@ gboolean decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDeci
   return TRUE;
 }
 
+// The page also encodes for agents. What the one before was at is over.
+void retire_old_page(WebKitWebView*, WebKitLoadEvent event, gpointer given) {
+  if (event != WEBKIT_LOAD_STARTED) return;
+  auto& exports = static_cast<commands::Services*>(given)->agent_exports;
+  exports.page_begins();
+  std::thread([&exports] { exports.retire_old_page(); }).detach();
+}
+
 void reload_after_crash(WebKitWebView* page, WebKitWebProcessTerminationReason, gpointer) {
   log::error("app", "The page's process has ended; it is loaded again");
   webkit_web_view_load_uri(page, kStartPage);
@@ -104,6 +114,7 @@ void Window::create_page() {
   g_object_unref(settings);
   g_object_unref(context);
   g_signal_connect(page_, "decide-policy", G_CALLBACK(decide), window_);
+  g_signal_connect(page_, "load-changed", G_CALLBACK(retire_old_page), setup_.services.get());
   g_signal_connect(page_, "web-process-terminated", G_CALLBACK(reload_after_crash), nullptr);
   // What a browser offers for links and pictures has no place here.
   const auto no_menu = [](WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult* hit,

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "commands/agents/agent_settings.h"
+#include "commands/agents/export_page.h"
 #include "commands/desktop/files_dropped.h"
 #include "commands/desktop/paths.h"
 #include "commands/editor/editor_browser.h"
@@ -45,7 +46,10 @@ namespace {
 const Command kCommands[] = {
     // agents/
     COMMAND(get_mcp_settings),
+    COMMAND(mcp_export_executor_ready),
+    COMMAND(mcp_export_executor_stopped),
     COMMAND(set_mcp_settings),
+    COMMAND(update_mcp_model_export),
     // desktop/
     COMMAND(choose_paths),
     COMMAND(reveal_file),
@@ -139,8 +143,9 @@ const Command kCommands[] = {
 };
 
 const EventDescription kEvents[] = {
-    kEditExportProgress, kFilesDropped, kHtmlExportProgress, kModelExportProgress,
-    kPhoneCapture,       kPhoneCutout,  kTaskUpdate,
+    kEditExportProgress, kFilesDropped,        kHtmlExportProgress,
+    kModelExportControl, kModelExportProgress, kModelExportWork,
+    kPhoneCapture,       kPhoneCutout,         kTaskUpdate,
 };
 
 }  // namespace

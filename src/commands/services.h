@@ -11,10 +11,14 @@
 #include "engines/engine_paths.h"
 #include "imports/gaussian_imports.h"
 #include "mcp/agent_server.h"
+#include "mcp/exports/model_exports.h"
 #include "phone_link/controller.h"
 #include "tasks/task_service.h"
 
 namespace torvane::commands {
+
+struct Services;
+mcp::DesktopExports exports_for_agents(Services& services);  // agents/export_page.h
 
 struct Services {
   tasks::TaskService& tasks;
@@ -42,7 +46,8 @@ struct Services {
            [this](const phone_link::CutoutProgress& progress) {
              events.send(kPhoneCutout, progress);
            }}};
-  mcp::AgentServer agents{tasks, engines};
+  mcp::ModelExports agent_exports{exports_for_agents(*this)};
+  mcp::AgentServer agents{tasks, agent_exports, engines};
 };
 
 }  // namespace torvane::commands

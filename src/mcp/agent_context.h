@@ -6,8 +6,11 @@
 
 namespace torvane::mcp {
 
+class ModelExports;
+
 struct AgentContext {
   tasks::TaskService& tasks;
+  ModelExports& exports;
   engines::EnginePaths engines;
   std::vector<Path> input_roots;  // all that agents may read
   CancelToken cancel;             // nobody waits for the answers any more

@@ -48,6 +48,7 @@ void AgentServer::restart(const CheckedSettings& checked) {
   if (!checked.settings.enabled) return;
   const uint16_t port = checked.settings.port;
   const AgentContext context{.tasks = tasks_,
+                             .exports = exports_,
                              .engines = engines_,
                              .input_roots = checked.settings.input_roots,
                              .cancel = work_};

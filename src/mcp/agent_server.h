@@ -1,4 +1,4 @@
-// Lets the AI agents of this machine's user make models, when the user has allowed it. Their tools
+// Lets the AI agents of this machine's user make and export models, when the user has allowed it. Their tools
 // are in tools.h.
 #pragma once
 
@@ -20,8 +20,8 @@ struct McpStatus {
 // All calls may come from any thread. One change at a time: what holds is what was saved last.
 class AgentServer {
  public:
-  AgentServer(tasks::TaskService& tasks, engines::EnginePaths engines)
-      : tasks_(tasks), engines_(std::move(engines)) {}
+  AgentServer(tasks::TaskService& tasks, ModelExports& exports, engines::EnginePaths engines)
+      : tasks_(tasks), exports_(exports), engines_(std::move(engines)) {}
   ~AgentServer() { stop(); }
 
   // With the settings that were saved.
@@ -35,6 +35,7 @@ class AgentServer {
   void stop();
 
   tasks::TaskService& tasks_;
+  ModelExports& exports_;
   const engines::EnginePaths engines_;
 
   std::mutex mutex_;  // over the members below

@@ -43,7 +43,7 @@ class Server : public Agent {
   // One that nobody has now.
   const uint16_t port =
       net::HttpServer::start({}, [](const auto&) { return net::HttpResponse{}; }).value() -> port();
-  AgentServer server{tasks, engines};
+  AgentServer server{tasks, exports, engines};
 };
 
 TEST_F(Server, AdmitsOnlyProgramsOfThisMachine) {

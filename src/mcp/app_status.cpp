@@ -3,6 +3,7 @@
 #include "activity/redaction.h"
 #include "base/version.h"
 #include "engines/health.h"
+#include "mcp/exports/model_exports.h"
 #include "mcp/task_view.h"
 
 namespace torvane::mcp {
@@ -40,11 +41,14 @@ Value describe_engine(const engines::EngineCheck& check) {
                 {"detail", activity::redact_log_text(check.detail, {})}};
 }
 
-Value describe_exports() {
-  return Object{{"executor_ready", false},
-                {"busy", false},
-                {"formats", Array{"ply", "compressed_ply", "spz", "sog"}},
-                {"active_export", nullptr}};
+ServiceResult<Value> describe_exports(ModelExports& exports) {
+  const auto status = TRY(exports.status());
+  const Value active = status.active ? TRY(describe_export(*status.active)) : Value();
+  const auto formats = enum_names(ExportFormat());
+  return Object{{"executor_ready", status.has_page},
+                {"busy", status.is_busy},
+                {"formats", Array(formats.begin(), formats.end())},
+                {"active_export", active}};
 }
 
 }  // namespace
@@ -59,6 +63,7 @@ ServiceResult<Value> get_app_status(const AgentContext& context, const Value& ar
   Array engines, roots;
   for (const auto& check : checks) engines.push_back(describe_engine(check));
   for (const Path& root : context.input_roots) roots.emplace_back(shown(root));
+  const Value exports = TRY(describe_exports(context.exports));
   const Value running = active ? TRY(describe_task(*active)) : Value();
   const bool ready = std::ranges::all_of(checks, &engines::EngineCheck::can_start);
   return Object{{"app_version", kVersion},
@@ -66,7 +71,7 @@ ServiceResult<Value> get_app_status(const AgentContext& context, const Value& ar
                 {"authorized_input_roots", std::move(roots)},
                 {"capabilities", abilities()},
                 {"generation_policy_version", presets::GenerationPolicy().version},
-                {"model_export", describe_exports()},
+                {"model_export", exports},
                 {"running_task", running},
                 {"can_start_task", !active && ready},
                 {"recommended_poll_seconds", 20}};

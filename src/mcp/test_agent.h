@@ -5,6 +5,7 @@
 #include "engines/scripted_engines.h"
 #include "json/json.h"
 #include "mcp/catalogue.h"
+#include "mcp/exports/model_exports.h"
 #include "mcp/protocol.h"
 #include "project/app_settings.h"
 #include "tasks/test_tasks.h"
@@ -66,11 +67,14 @@ inline const Value& schema_of(std::string_view tool, const char* schema) {
 
 class Agent : public engines::ScriptedEngines {
  protected:
-  explicit Agent(tasks::RunWork work = tasks::road)
+  // Without a window, unless a test has a desktop.
+  explicit Agent(tasks::RunWork work = tasks::road,
+                 DesktopExports desktop = {.is_busy = [] { return false; }})
       : tasks({.folder = folder / "records",
                .generation_lock = folder / "application/generation.lock",
                .work = std::move(work),
-               .check_inputs = [](const auto&, const auto&, auto&) -> Result<> { return {}; }}) {
+               .check_inputs = [](const auto&, const auto&, auto&) -> Result<> { return {}; }}),
+        exports(std::move(desktop)) {
     ready_engines();
     EXPECT_TRUE(platform::create_folders(inputs));
     const auto choose_root = [this](project::AppSettings& saved) {
@@ -117,7 +121,8 @@ class Agent : public engines::ScriptedEngines {
 
   const Path inputs = *platform::real_path(folder) / "inputs";
   tasks::TaskService tasks;
-  AgentContext context{.tasks = tasks, .engines = engines};
+  ModelExports exports;
+  AgentContext context{.tasks = tasks, .exports = exports, .engines = engines};
 };
 
 }  // namespace torvane::mcp

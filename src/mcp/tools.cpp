@@ -4,6 +4,7 @@
 #include "mcp/app_status.h"
 #include "mcp/arguments.h"
 #include "mcp/creation.h"
+#include "mcp/exports/export_tools.h"
 #include "mcp/inspection_tools.h"
 #include "mcp/task_tools.h"
 
@@ -31,28 +32,16 @@ Tool tool(std::string_view name) {
           }};
 }
 
-ServiceResult<Value> refuse_export(const AgentContext&, const Value&) {
-  return fail("EXPORT_EXECUTOR_UNAVAILABLE", "Desktop application required");
-}
-
 #define TOOL(function) tool<function>(#function)
 
 const Tool kAgentTools[] = {
-    TOOL(cancel_task),
-    TOOL(create_generation_task),
-    TOOL(get_app_status),
-    TOOL(get_task_status),
-    TOOL(inspect_generation_input),
-    TOOL(inspect_reshoot_input),
-    TOOL(list_tasks),
-    TOOL(read_task_logs),
-    TOOL(resume_task),
-    TOOL(start_task),
-    // The window encodes models; it doesn't do it for agents yet.
-    {"start_model_export", refuse_export},
-    {"get_model_export_status", refuse_export},
-    {"confirm_model_export", refuse_export},
-    {"cancel_model_export", refuse_export},
+    TOOL(cancel_model_export),   TOOL(cancel_task),
+    TOOL(confirm_model_export),  TOOL(create_generation_task),
+    TOOL(get_app_status),        TOOL(get_model_export_status),
+    TOOL(get_task_status),       TOOL(inspect_generation_input),
+    TOOL(inspect_reshoot_input), TOOL(list_tasks),
+    TOOL(read_task_logs),        TOOL(resume_task),
+    TOOL(start_model_export),    TOOL(start_task),
 };
 
 }  // namespace

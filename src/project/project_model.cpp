@@ -59,4 +59,8 @@ Result<PreviewModel> resolve_preview_model(const Uuid& id) {
   return PreviewModel{project.folder, model, std::move(project.metadata), std::move(external)};
 }
 
+Path unfinished_export(const Path& folder, const Uuid& export_id) {
+  return folder / fmt::format(".torvane-model-{}.encoded.tmp", export_id.text());
+}
+
 }  // namespace torvane::project

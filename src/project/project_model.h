@@ -33,4 +33,7 @@ struct PreviewModel {
 // The model for preview, edits and exports.
 Result<PreviewModel> resolve_preview_model(const Uuid& id);
 
+// An encoded model before it has its own name.
+Path unfinished_export(const Path& folder, const Uuid& export_id);
+
 }  // namespace torvane::project

@@ -1,4 +1,4 @@
-// Whether AI agents on this machine may make models, and what they may read.
+// Whether AI agents on this machine may make and export models, and what they may read.
 #pragma once
 
 #include "commands/services.h"

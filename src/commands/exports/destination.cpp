@@ -21,4 +21,11 @@ Result<Path> install_export(const Path& finished, const Path& folder, std::strin
   }
 }
 
+Result<Path> folder_for_agents(const Path& project) {
+  const Path folder = TRY(platform::real_path(project)) / "exports";
+  if (platform::path_exists(folder) && platform::real_path(folder) != folder)
+    return fail("Export directory must not be redirected");
+  return folder;
+}
+
 }  // namespace torvane::commands

@@ -12,4 +12,8 @@ Path free_destination(const Path& folder, std::string_view stem, std::string_vie
 Result<Path> install_export(const Path& finished, const Path& folder, std::string_view stem,
                             std::string_view ending);
 
+// Where exports for agents go: the folder "exports" of the project, which may be missing but must
+// not lead elsewhere.
+Result<Path> folder_for_agents(const Path& project);
+
 }  // namespace torvane::commands

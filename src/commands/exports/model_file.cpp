@@ -32,16 +32,19 @@ std::string_view ending_of(ModelFormat format) {
 
 // Its commands work one after another, each with `step` held.
 struct ModelExport : ExportSession {
-  ModelExport(const PreviewModel& model, ModelFormat format, const EventSender& events)
+  ModelExport(const PreviewModel& model, ModelFormat format, const EventSender& events,
+              bool for_agent)
       : ExportSession(ExportKind::kModel, model.metadata.id),
         format(format),
         folder(model.folder),
         source(model.model),
         transform(model.metadata.transform),
         revision(model.metadata.editing.revision),
-        output(folder / fmt::format(".torvane-model-{}.encoded.tmp", export_id.text())),
+        output(project::unfinished_export(folder, export_id)),
         progress([events](const auto& step) { events.send(kModelExportProgress, step); },
-                 export_id.text(), project_id.text()) {}
+                 export_id.text(), project_id.text()) {
+    this->for_agent = for_agent;
+  }
   ~ModelExport() override { (void)platform::remove_file(output); }
 
   const ModelFormat format;
@@ -107,6 +110,48 @@ Result<> check_output(const ModelExport& session,
   return {};
 }
 
+Result<ExportedModel> publish(Services& services, ModelExport& session) {
+  Path folder = session.folder;
+  std::string name = "edit";
+  if (session.for_agent) {
+    folder = TRY(folder_for_agents(session.folder));
+    TRY(platform::create_folders(folder));
+    name = "mcp-" + session.export_id.text();
+  }
+  TRY(services.models.begin_finishing(session));
+  const Path path = TRY(install_export(session.output, folder, name, ending_of(session.format)));
+  return ExportedModel{path, session.output_size, session.view->splat_count(), session.format};
+}
+
+Result<ExportedModel> publish_for_agent(Services& services, ModelExport& session) {
+  ExportedModel exported;
+  TRY(services.agent_exports.complete(session.export_id, [&]() -> Result<json::Value> {
+    exported = TRY(publish(services, session));
+    return json::to_value(exported);
+  }));
+  return exported;
+}
+
+Result<Uuid> begin(Services& services, const BeginModelExport& request, bool for_agent) {
+  const Uuid id = TRY(read_project_id(request.project_id));
+  OpenModels& models = services.models;
+  {
+    std::lock_guard lock(models.sessions);
+    if (models.edit_save && models.edit_save->project_id == id) return edits_have_changed();
+  }
+  const std::unique_lock operation(models.operation, std::try_to_lock);
+  if (!operation || models.running_export()) return fail("已有导出正在进行");
+  const PreviewModel model = TRY(project::resolve_preview_model(id));
+  if (model.metadata.editing.revision != request.edit_revision ||
+      model.metadata.transform != request.transform)
+    return edits_have_changed();
+  TRY(reconstruction::validate_gaussian_transform(model.metadata.transform));
+  const auto session =
+      std::make_shared<ModelExport>(model, request.format, services.events, for_agent);
+  if (!models.open_export(session)) return fail("已有导出正在进行");
+  return session->export_id;
+}
+
 bool is_chunk(uint64_t length) { return length >= 1 && length <= kChunk; }
 
 // The encoded model may become larger than the model, but not without end.
@@ -145,22 +190,20 @@ JSON_RECORD(WriteExportChunk, optional("exportId", &WriteExportChunk::export_id)
             optional("offset", &WriteExportChunk::offset));
 
 Result<Uuid> begin_gaussian_model_export(Services& services, const BeginModelExport& request) {
-  const Uuid id = TRY(read_project_id(request.project_id));
-  OpenModels& models = services.models;
-  {
-    std::lock_guard lock(models.sessions);
-    if (models.edit_save && models.edit_save->project_id == id) return edits_have_changed();
-  }
-  const std::unique_lock operation(models.operation, std::try_to_lock);
-  if (!operation || models.running_export()) return fail("已有导出正在进行");
-  const PreviewModel model = TRY(project::resolve_preview_model(id));
-  if (model.metadata.editing.revision != request.edit_revision ||
-      model.metadata.transform != request.transform)
-    return edits_have_changed();
-  TRY(reconstruction::validate_gaussian_transform(model.metadata.transform));
-  const auto session = std::make_shared<ModelExport>(model, request.format, services.events);
-  if (!models.open_export(session)) return fail("已有导出正在进行");
-  return session->export_id;
+  return begin(services, request, false);
+}
+
+Result<mcp::DesktopExports::Session> begin_export_for_agent(Services& services,
+                                                            const Uuid& project_id,
+                                                            ModelFormat format) {
+  const PreviewModel model = TRY(project::resolve_preview_model(project_id));
+  TRY(folder_for_agents(model.folder));
+  const BeginModelExport request{.project_id = project_id.text(),
+                                 .transform = model.metadata.transform,
+                                 .edit_revision = model.metadata.editing.revision,
+                                 .format = format};
+  const Uuid session = TRY(begin(services, request, true));
+  return mcp::DesktopExports::Session{session, request.transform, request.edit_revision};
 }
 
 Result<PreparedModelExport> prepare_gaussian_model_export(Services& services,
@@ -210,10 +253,7 @@ Result<ExportedModel> complete_gaussian_model_export(Services& services,
   // Whatever happens from here on, the next export can begin.
   const auto finish = [&]() -> Result<ExportedModel> {
     TRY(check_output(*session, request.validation));
-    TRY(services.models.begin_finishing(*session));
-    const Path path =
-        TRY(install_export(session->output, session->folder, "edit", ending_of(session->format)));
-    return ExportedModel{path, session->output_size, session->view->splat_count(), session->format};
+    return session->for_agent ? publish_for_agent(services, *session) : publish(services, *session);
   };
   auto exported = finish();
   services.models.close_export(session->export_id);

@@ -27,6 +27,10 @@ struct BeginModelExport {
   static const json::Type& json();
 };
 Result<Uuid> begin_gaussian_model_export(Services& services, const BeginModelExport& request);
+// Of the model as it is saved, whether it is shown or not, into a file of its own.
+Result<mcp::DesktopExports::Session> begin_export_for_agent(Services& services,
+                                                            const Uuid& project_id,
+                                                            ModelFormat format);
 
 struct ExportRequest {
   Uuid export_id;

@@ -17,6 +17,11 @@ bool OpenModels::exports(const Uuid& project_id) {
   return exporting && exporting->project_id == project_id;
 }
 
+bool OpenModels::keeps_shown() {
+  std::lock_guard lock(sessions);
+  return exporting && !exporting->for_agent;
+}
+
 std::optional<ExportKind> OpenModels::running_export() {
   std::lock_guard lock(sessions);
   return exporting ? std::optional(exporting->kind) : std::nullopt;

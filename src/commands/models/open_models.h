@@ -42,6 +42,8 @@ struct ExportSession {
   Uuid export_id;
   Uuid project_id;
   CancelToken cancel;
+  // An agent's begins without the window, whose models come and go meanwhile.
+  bool for_agent = false;
   // Both behind `sessions`.
   bool committing = false;  // on its last command, which ends it even if the model is left
   bool finishing = false;   // too late to cancel
@@ -65,6 +67,8 @@ class OpenModels {
   std::optional<Uuid> shown();  // the project whose preview is open
   bool shows(const Uuid& project_id) { return shown() == project_id; }
   bool exports(const Uuid& project_id);
+  // An export needs the model as it is shown.
+  bool keeps_shown();
   std::optional<ExportKind> running_export();
   // "已有导出正在进行" while the project's model is exported as a file.
   Result<> check_no_model_export(const Uuid& project_id);

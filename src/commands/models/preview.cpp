@@ -89,7 +89,7 @@ JSON_RECORD(PreviewChunk, optional("previewToken", &PreviewChunk::preview_token)
 
 Result<GaussianPreview> prepare_gaussian_preview(Services& services, const OneProject& request) {
   std::lock_guard operation(services.models.operation);
-  if (services.models.running_export()) return fail("导出期间不能重新加载或切换预览项目");
+  if (services.models.keeps_shown()) return fail("导出期间不能重新加载或切换预览项目");
   const Uuid id = TRY(read_project_id(request.project_id));
 
   std::lock_guard reading(services.models.model);
@@ -113,7 +113,7 @@ Result<GaussianPreview> prepare_gaussian_preview(Services& services, const OnePr
                           .splat_count = model.splat_count,
                           .transform = source.metadata.transform,
                           .editing = *editing};
-  remove_leftovers(source.folder);
+  if (!services.models.exports(id)) remove_leftovers(source.folder);
   Staging staging(services, source.folder);
   staging.session.project_id = id;
   if (const auto& external = source.external_source) {
@@ -171,7 +171,7 @@ Result<> close_preview(Services& services, const Uuid& project_id) {
     if (models.edit_save && models.edit_save->project_id == project_id) models.edit_save.reset();
     if (models.exporting && !models.exporting->committing) exporting = models.exporting;
   }
-  if (exporting && exporting->project_id == project_id)
+  if (exporting && exporting->project_id == project_id && !exporting->for_agent)
     TRY(models.cancel_export(exporting->kind, exporting->export_id));
   if (models.shows(project_id)) end_preview(services);
   return {};

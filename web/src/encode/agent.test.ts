@@ -1,17 +1,18 @@
 import { expect, test, vi } from 'vitest';
-import type { ExecutorUpdate } from '../program/by_hand';
 import { answer_with } from '../program/call';
+import type { ExecutorUpdate } from '../program/records';
 import { encode_for_agents } from './agent';
 
-// The program's side of an export as PLY, where the page has nothing to encode.
-function start(prepare: () => unknown) {
+// The program's side of an export. As PLY the page has nothing to encode.
+function start(prepare: () => unknown, refuses?: ExecutorUpdate['phase']) {
   const calls: [string, unknown][] = [];
   vi.stubGlobal('addEventListener', events.addEventListener.bind(events));
   vi.stubGlobal('removeEventListener', events.removeEventListener.bind(events));
   answer_with(async (name, { body }) => {
     const args = JSON.parse(String(body));
     calls.push([name, args.update ?? args]);
-    const reply = name === 'prepare_gaussian_model_export' ? await prepare() : null;
+    const refused = refuses && args.update?.phase === refuses;
+    const reply = refused ? 'refused' : name === 'prepare_gaussian_model_export' ? await prepare() : null;
     return Response.json(reply, { status: typeof reply === 'string' ? 400 : 200 });
   });
   const stop = encode_for_agents();
@@ -51,4 +52,35 @@ test('a refusal is reported, a cancelled job ends its session without a word', a
   await new Promise((later) => setTimeout(later, 20));
   expect(cancelled.reports().map(({ phase }) => phase)).toEqual(['preparing']);
   cancelled.stop();
+});
+
+// An encoder that reads the model, asks, and has written it when it hears a yes.
+class AskingEncoder {
+  onmessage = (_: { data: object }) => {};
+  terminate() {}
+  postMessage(message: { task: string } | { answer: boolean }) {
+    const say = (data: object) => this.onmessage({ data });
+    if ('answer' in message) return say({ done: message.answer ? { splatCount: 1, shBands: 0 } : null });
+    say({ share: 0.3, phase: 'preparing' });
+    say({ id: 1, name: 'adjust', args: [{ center: [1, 2, 3], scale: 0.5 }] });
+  }
+}
+
+test('an agent is asked before an SPZ holds the model moved; without a question there is no file', async () => {
+  vi.stubGlobal('Worker', AskingEncoder);
+  const asked = start(() => ({ fileSize: 1 }));
+  asked.send('work', { ...work, format: 'spz' });
+  await vi.waitFor(() => expect(asked.reports().at(-1)!.phase).toBe('awaiting_confirmation'));
+  const { adjustment, confirmationId } = asked.reports().at(-1)!;
+  expect(adjustment).toEqual({ center: [1, 2, 3], scale: 0.5 });
+  expect(asked.reports().every(({ phase }) => phase !== 'encoding')).toBe(true);
+  asked.send('control', { action: 'confirm', confirmationId });
+  await vi.waitFor(() => expect(asked.named('complete_gaussian_model_export')).toHaveLength(1));
+  asked.stop();
+
+  const refused = start(() => ({ fileSize: 1 }), 'awaiting_confirmation');
+  refused.send('work', { ...work, format: 'spz' });
+  await vi.waitFor(() => expect(refused.reports().at(-1)).toMatchObject({ phase: 'failed', error: 'refused' }));
+  expect(refused.named('complete_gaussian_model_export')).toHaveLength(0);
+  refused.stop();
 });

@@ -5,10 +5,10 @@ import {
   mcp_export_executor_ready,
   mcp_export_executor_stopped,
   update_mcp_model_export,
-  type ExecutorUpdate,
-  type ModelExportWork,
-} from '../program/by_hand';
-import { Refusal } from '../program/call';
+} from '../program/commands';
+import { failure_of } from '../program/failures';
+import type { ExecutorUpdate, ModelExportWork } from '../program/records';
+import type { Phase } from './convert';
 import { export_model } from './export_model';
 
 interface Job {
@@ -24,21 +24,22 @@ export function encode_for_agents(): () => void {
     const job: Job = { stopping: new AbortController(), confirm: () => {} };
     jobs.set(exportId, job);
     const { signal } = job.stopping;
+    type Update = Omit<ExecutorUpdate, 'exportId' | 'executorId'>;
+    const send = (update: Update) => update_mcp_model_export({ update: { exportId, executorId, ...update } });
     // A report that doesn't arrive changes nothing: the program ends the work itself where it has to.
-    const report = (update: Omit<ExecutorUpdate, 'exportId' | 'executorId'>) =>
-      update_mcp_model_export({ update: { exportId, executorId, ...update } }).catch(() => null);
+    const report = (update: Update) => send(update).catch(() => null);
 
     await report({ phase: 'preparing' });
-    let told = 0;
+    let told = { at: 0, phase: 'preparing' as Phase };
     let questions = 0;
     try {
       await export_model(sessionId, format, {
         signal,
-        tell(share) {
-          if (share === 1) void report({ phase: 'validating' });
-          else if (performance.now() - told > 500) void report({ phase: 'encoding', progress: share * 100 });
-          else return;
-          told = performance.now();
+        tell(share, phase) {
+          const at = performance.now();
+          if (phase === told.phase && at - told.at < 500) return;
+          told = { at, phase };
+          void report({ phase, progress: share * 100 });
         },
         async adjust(adjustment) {
           const confirmationId = ++questions;
@@ -46,15 +47,14 @@ export function encode_for_agents(): () => void {
             job.confirm = (id) => id === confirmationId && resolve(true);
             signal.addEventListener('abort', () => resolve(false));
           });
-          await report({ phase: 'awaiting_confirmation', confirmationId, adjustment });
+          await send({ phase: 'awaiting_confirmation', confirmationId, adjustment });
           return confirmed;
         },
       });
     } catch (failure) {
       if (signal.aborted) return;
-      const value = failure instanceof Refusal ? failure.value : null;
-      const errorCode = (value as { code?: string } | null)?.code;
-      await report({ phase: 'failed', errorCode, error: (failure as Error).message });
+      const { code, message } = failure_of(failure);
+      await report({ phase: 'failed', errorCode: code || undefined, error: message });
     } finally {
       jobs.delete(exportId);
     }

@@ -7,6 +7,10 @@ export type Job =
   | { task: 'encode'; format: Exclude<ModelFormat, 'ply'>; size: number } // the file "source", a PLY
   | { task: 'decode'; format: GaussianFileFormat; name: string; size: number };
 
+// It may ask at the end of preparing, and reads its own file when it is validating.
+export type Phase = 'preparing' | 'encoding' | 'validating';
+export type TellPhase = (share: number, phase: Phase) => void;
+
 export interface Traffic {
   // Fewer bytes where the file ends. An encoder reads "source", and in the end its own "output".
   read(file: string, offset: number, length: number): Promise<ArrayBuffer>;
@@ -16,7 +20,7 @@ export interface Traffic {
 }
 
 // Gives what the encoded file or the source says of itself, and null when the user wants no adjustment.
-export async function convert(job: Job, traffic: Traffic, tell: (share: number) => void, signal: AbortSignal) {
+export async function convert(job: Job, traffic: Traffic, tell: TellPhase, signal: AbortSignal) {
   signal.throwIfAborted();
   const worker = new Worker(new URL('./worker.ts', import.meta.url), { type: 'module' });
   try {
@@ -24,7 +28,7 @@ export async function convert(job: Job, traffic: Traffic, tell: (share: number) 
       signal.addEventListener('abort', () => reject(signal.reason));
       worker.onerror = ({ message }) => reject(new Error(message));
       worker.onmessage = ({ data }) => {
-        if ('share' in data) return tell(data.share);
+        if ('share' in data) return tell(data.share, data.phase);
         if ('done' in data) return resolve(data.done);
         if ('failed' in data) return reject(new Error(data.failed));
         const answer = traffic[data.name as keyof Traffic] as (...args: unknown[]) => Promise<unknown>;

@@ -4,7 +4,7 @@ import { WebPCodec, WorkerQueue } from '@playcanvas/splat-transform';
 import webp_url from '@playcanvas/splat-transform/lib/webp.wasm?url';
 import tasks_url from '@playcanvas/splat-transform/worker?worker&url';
 import { write_compressed_ply } from './compressed_ply';
-import type { Job, Traffic } from './convert';
+import type { Job, Phase, Traffic } from './convert';
 import { decode, inspect, type Facts, type ReadAt } from './decode';
 import { write_sog } from './sog';
 import { gather_splats, type Pieces, type Tell, type Write } from './splats';
@@ -29,9 +29,9 @@ const read: ReadAt = async (file, offset, length) =>
   new Uint8Array(await ask('read', [file, offset, Math.min(length, most_at_once)]));
 
 const part =
-  (from: number, to: number): Tell =>
+  (phase: Phase, from = 0, to = 1): Tell =>
   (share) =>
-    postMessage({ share: from + (to - from) * share });
+    postMessage({ share: from + (to - from) * share, phase });
 
 // Some pieces are on their way while one is worked on.
 async function* pieces(file: string, size: number, tell: Tell): Pieces {
@@ -75,20 +75,21 @@ async function run(job: Job): Promise<Facts | null> {
   if (job.task === 'decode') {
     const { name, size } = job;
     let found!: Facts;
-    await collect(async (write) => (found = await decode({ name, format, size, read }, write, part(0, 1))));
+    await collect(async (write) => (found = await decode({ name, format, size, read }, write, part('encoding'))));
     return found;
   }
 
-  const splats = await gather_splats(pieces('source', job.size, part(0, 0.3)));
+  const splats = await gather_splats(pieces('source', job.size, part('preparing', 0, 0.3)));
   let adjustment: Adjustment | null = null;
   if (job.format === 'spz' && (adjustment = adjustment_for(splats.places)))
     if (!(await ask('adjust', [adjustment]))) return null;
   const size = await collect((write) => {
-    const tell = part(0.3, 1);
+    const tell = part('encoding', 0.3, 1);
     if (job.format === 'sog') return write_sog(splats, write, tell);
     if (job.format === 'spz') return write_spz(splats, write, tell, adjustment ?? undefined);
     return write_compressed_ply(splats, write, tell);
   });
+  part('validating')(1);
   // What the file itself says, as the program has it now.
   const read_output: ReadAt = (_name, offset, length) => read('output', offset, length);
   return inspect({ name: `output.${format}`, format, size, read: read_output });

@@ -2,12 +2,12 @@
 // its tasks tell. Screens read it and keep no copies.
 import { counts_in, type Counts } from './counts';
 import { failure_of, type Failure } from '../program/failures';
-import { listen } from '../program/by_hand';
 import {
   estimate_project_runtime,
   get_project_overview,
   get_shared_task,
   get_shared_tasks,
+  listen,
 } from '../program/commands';
 import type {
   ProjectSummary,

@@ -4,7 +4,6 @@ import { export_model } from '../encode/export_model';
 import type { Adjustment } from '../encode/spz';
 import { unplaced } from '../model/place';
 import { plan_tour } from '../model/tour';
-import { listen } from '../program/by_hand';
 import {
   begin_gaussian_html_export,
   begin_gaussian_model_export,
@@ -15,6 +14,7 @@ import {
   commit_gaussian_html_export,
   commit_gaussian_video_export,
   export_ply,
+  listen,
   prepare_gaussian_preview,
   release_gaussian_preview,
 } from '../program/commands';
@@ -51,20 +51,12 @@ export async function copy_original({ project }: Work): Promise<Made | null> {
 
 export async function make_file(format: ModelFormat, work: Work): Promise<Made | null> {
   const projectId = work.project.id;
-  const preparing = 0.2;
-  const stop_listening = listen('gaussian-model-export-progress', (step) => {
-    if (step.projectId !== projectId || step.progress === null) return;
-    if (step.phase === 'preparing') work.tell((preparing * step.progress) / 100);
-    else if (format === 'ply') work.tell(preparing + ((1 - preparing) * step.progress) / 100);
-  });
   const edits = await last_edits(work);
   try {
     const { revision: editRevision, transform } = edits;
     const exportId = await begin_gaussian_model_export({ projectId, transform, editRevision, format });
-    const tell = (share: number) => work.tell(preparing + (1 - preparing) * share);
-    return await export_model(exportId, format, { ...work, tell });
+    return await export_model(exportId, format, work);
   } finally {
-    stop_listening();
     await edits.done();
   }
 }

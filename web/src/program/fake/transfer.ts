@@ -1,7 +1,6 @@
 // Models that come and go: what the stand-in gives encoders and decoders, and takes from them.
 import { make_scene } from './scene';
-import type { ExecutorUpdate } from '../by_hand';
-import type { ModelFormat } from '../records';
+import type { ExecutorUpdate, ModelFormat } from '../records';
 import { id, project, world } from './world';
 
 const session = id(7000);
