@@ -13,7 +13,7 @@ import { export_model } from './export_model';
 
 interface Job {
   stopping: AbortController;
-  confirm: (confirmationId: number) => void;
+  confirm: (confirmationId?: number) => void;
 }
 
 export function encode_for_agents(): () => void {
