@@ -1,5 +1,5 @@
-// Lets the AI agents of this machine's user make and export models, when the user has allowed it. Their tools
-// are in tools.h.
+// Lets the AI agents of this machine's user make and export models, when the user has allowed it.
+// Their tools are in tools.h.
 #pragma once
 
 #include "mcp/agent_context.h"

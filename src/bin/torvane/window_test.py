@@ -7,6 +7,8 @@ import json
 import os
 import pathlib
 import signal
+import socket
+import struct
 import subprocess
 import sys
 import tempfile
@@ -27,6 +29,27 @@ def wait_for(condition):
             return result
         time.sleep(0.1)
     raise TimeoutError
+
+
+def add_finished_project(home):
+    """Two splats, one of them too far out for an SPZ. Gives the id and the folder."""
+    project, folder = "00000000-0000-4000-8000-000000000001", pathlib.Path(home, "garden")
+    folder.mkdir()
+    names = ["x", "y", "z", "f_dc_0", "f_dc_1", "f_dc_2", "opacity",
+             "scale_0", "scale_1", "scale_2", "rot_0", "rot_1", "rot_2", "rot_3"]
+    header = "ply\nformat binary_little_endian 1.0\nelement vertex 2\n"
+    header += "".join(f"property float {name}\n" for name in names) + "end_header\n"
+    model = header.encode()
+    for x in 0, 5000:
+        model += struct.pack("<14f", x, *[0] * 9, 1, 0, 0, 0)
+    (folder / "final.ply").write_bytes(model)
+    time_of_day = "2027-01-01T10:00:00Z"
+    (folder / "project.json").write_text(json.dumps({
+        "schemaVersion": 9, "id": project, "name": "garden", "createdAt": time_of_day,
+        "status": "completed", "quality": "fast", "projectPath": str(folder)}))
+    catalog = pathlib.Path(home, "data/Merivon/project-index.json")
+    catalog.write_text(json.dumps({"projects": [{"id": project, "path": str(folder)}]}))
+    return project, folder, catalog
 
 
 class Driver:
@@ -102,6 +125,48 @@ class Window(unittest.TestCase):
         cls.display.terminate()
         cls.display.wait()
         cls.folder.cleanup()
+
+    def use_tool(self, name, **arguments):
+        """As an agent does."""
+        message = {"jsonrpc": "2.0", "id": 1, "method": "tools/call",
+                   "params": {"name": name, "arguments": arguments}}
+        request = urllib.request.Request(self.agents, json.dumps(message).encode())
+        with urllib.request.urlopen(request, timeout=PATIENCE) as reply:
+            return json.load(reply)["result"]["structuredContent"]
+
+    def test_an_agent_exports_and_is_asked(self):
+        project, folder, catalog = add_finished_project(self.folder.name)
+        self.addCleanup(catalog.unlink)
+        with socket.create_server(("127.0.0.1", 0)) as free:
+            port = free.getsockname()[1]
+        settings = {"enabled": True, "port": port, "inputRoots": []}
+        self.agents = self.driver.call("set_mcp_settings", {"settings": settings})[1]["address"]
+
+        def export(request):  # as soon as the page is there
+            return wait_for(lambda: self.use_tool(
+                "start_model_export", project_id=project, format="spz",
+                client_request_id=request).get("export_id"))
+
+        def wait_until(phase, export_id):
+            def state():
+                found = self.use_tool("get_model_export_status", export_id=export_id)
+                self.assertIsNone(found["error"])
+                return found if found["phase"] == phase else None
+            return wait_for(state)
+
+        first = export("first")
+        wait_until("awaiting_confirmation", first)
+        self.driver.run("location.reload()")
+        wait_until("interrupted", first)
+        wait_for(lambda: sorted(os.listdir(folder)) == ["final.ply", "project.json"])
+
+        second = export("second")
+        question = wait_until("awaiting_confirmation", second)["confirmation"]
+        self.use_tool("confirm_model_export", export_id=second, accepted=True,
+                      confirmation_id=question["confirmation_id"])
+        result = wait_until("completed", second)["result"]
+        self.assertEqual(os.listdir(folder / "exports"), [os.path.basename(result["path"])])
+        self.assertEqual(result["splatCount"], 2)
 
     def test_pages_call_the_program(self):
         wait_for(lambda: self.driver.run("return document.body.innerText.length > 0"))

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "commands/exports/model_file.h"
+#include "commands/models/edits.h"
 #include "commands/models/preview.h"
 #include "commands/models/test_project.h"
 
@@ -88,6 +89,24 @@ TEST_F(ExportPage, LeavesNothingOfAnExportThatIsOver) {
     EXPECT_EQ(files(), before) << i;
     ASSERT_TRUE(mcp_export_executor_ready(services, {page}));
   }
+}
+
+TEST_F(ExportPage, NeverKeepsTheUserFromEditingOrExporting) {
+  const auto job = start(ExportFormat::kSpz, "1");
+  ASSERT_TRUE(job) << job.error().text();
+  ASSERT_TRUE(prepare_gaussian_model_export(services, {job->session_id}));
+  EXPECT_TRUE(save_gaussian_transform(services, {garden.id.text(), {.scale = 2}}));
+  const BeginModelExport own{tower.id.text(), tower.metadata().transform, 0, ModelFormat::kPly};
+  EXPECT_FALSE(begin_gaussian_model_export(services, own)) << "one at a time";
+
+  const mcp::ExecutorUpdate question{.export_id = job->export_id,
+                                     .executor_id = page,
+                                     .phase = ExportPhase::kAwaitingConfirmation,
+                                     .confirmation_id = 1,
+                                     .adjustment = reconstruction::Adjustment()};
+  ASSERT_TRUE(update_mcp_model_export(services, {question}));
+  EXPECT_TRUE(begin_gaussian_model_export(services, own)) << "nobody may ever answer";
+  EXPECT_EQ(now(*job).phase, ExportPhase::kFailed);
 }
 
 TEST_F(ExportPage, WritesNowhereButInTheProject) {

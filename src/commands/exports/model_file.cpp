@@ -190,6 +190,7 @@ JSON_RECORD(WriteExportChunk, optional("exportId", &WriteExportChunk::export_id)
             optional("offset", &WriteExportChunk::offset));
 
 Result<Uuid> begin_gaussian_model_export(Services& services, const BeginModelExport& request) {
+  services.agent_exports.make_room();
   return begin(services, request, false);
 }
 

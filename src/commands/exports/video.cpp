@@ -76,6 +76,7 @@ JSON_RECORD(ExportedVideo, required("path", &ExportedVideo::path),
 
 Result<BegunExport> begin_gaussian_video_export(Services& services,
                                                 const BeginVideoExport& request) {
+  services.agent_exports.make_room();
   OpenModels& models = services.models;
   std::lock_guard operation(models.operation);
   const Uuid id = TRY(read_project_id(request.project_id));

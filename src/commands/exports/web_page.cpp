@@ -89,6 +89,7 @@ JSON_RECORD(ExportedPage, required("path", &ExportedPage::path),
 
 Result<BegunExport> begin_gaussian_html_export(Services& services, const BeginHtmlExport& request) {
   TRY(validate_html_view(request.view));
+  services.agent_exports.make_room();
   OpenModels& models = services.models;
   std::lock_guard operation(models.operation);
   const Uuid id = TRY(read_project_id(request.project_id));

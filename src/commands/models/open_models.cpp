@@ -29,8 +29,8 @@ std::optional<ExportKind> OpenModels::running_export() {
 
 Result<> OpenModels::check_no_model_export(const Uuid& project_id) {
   std::lock_guard lock(sessions);
-  const bool exports_it =
-      exporting && exporting->kind == ExportKind::kModel && exporting->project_id == project_id;
+  const bool exports_it = exporting && exporting->kind == ExportKind::kModel &&
+                          exporting->project_id == project_id && !exporting->for_agent;
   return exports_it ? fail("已有导出正在进行") : Result<>();
 }
 

@@ -42,7 +42,7 @@ struct ExportSession {
   Uuid export_id;
   Uuid project_id;
   CancelToken cancel;
-  // An agent's begins without the window, whose models come and go meanwhile.
+  // An agent's needs nothing of the window. Models are opened, edited and left there meanwhile.
   bool for_agent = false;
   // Both behind `sessions`.
   bool committing = false;  // on its last command, which ends it even if the model is left
@@ -70,7 +70,7 @@ class OpenModels {
   // An export needs the model as it is shown.
   bool keeps_shown();
   std::optional<ExportKind> running_export();
-  // "已有导出正在进行" while the project's model is exported as a file.
+  // "已有导出正在进行" while the user exports the project's model as a file.
   Result<> check_no_model_export(const Uuid& project_id);
 
   // The open export of this kind and id, or nothing.

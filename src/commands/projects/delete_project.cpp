@@ -6,6 +6,7 @@ namespace torvane::commands {
 
 Result<> delete_project(Services& services, const OneProject& request) {
   const Uuid id = TRY(read_project_id(request.project_id));
+  services.agent_exports.make_room();
   std::lock_guard operation(services.models.operation);
   const auto release = [&]() -> ServiceResult<> {
     if (services.models.exports(id)) return fail("TASK_BUSY", "请先完成或取消导出再删除项目");

@@ -162,6 +162,13 @@ ServiceResult<ModelExports::Status> ModelExports::status() {
                 .active = job ? std::optional(*job) : std::nullopt};
 }
 
+void ModelExports::make_room() {
+  const auto now = status();
+  if (now && now->active && now->active->phase == kAwaitingConfirmation)
+    (void)fail_export(now->active->export_id, "EXPORT_INTERRUPTED",
+                      "The user went on before the question was answered");
+}
+
 ServiceResult<> ModelExports::replace_page(Lock lock, const std::optional<Uuid>& executor_id) {
   executor_ = executor_id;
   executor_page_ = page_;

@@ -82,6 +82,9 @@ class ModelExports {
   // isn't called for an export that is over.
   Result<> complete(const Uuid& session_id, const std::function<Result<json::Value>()>& publish);
 
+  // The user needs what an export holds. One whose question nobody has answered yet ends.
+  void make_room();
+
   // For the window: it begins to load a page, so the one before is gone ...
   void page_begins() { ++page_; }
   // ... and so is what that one was at. This may take a moment.
