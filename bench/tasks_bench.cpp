@@ -1,6 +1,7 @@
-// What following a run costs: saving 500 tasks with 200 events each, applying one event to such a
-// task, and a step that reports far more often than anybody reads.
+// What 500 tasks with 200 events each cost: reading them at the program's start, saving them, and
+// applying one event; and a step that reports far more often than anybody reads.
 #include <benchmark/benchmark.h>
+#include <fmt/format.h>
 
 #include "pipeline/run/progress.h"
 #include "platform/temporary_folder.h"
@@ -61,6 +62,7 @@ Bench& bench() {
 }
 
 void apply_one_event(benchmark::State& state) {
+  bench();
   uint64_t sequence = 200;
   for (auto _ : state) {
     auto told = event(++sequence);
@@ -80,6 +82,14 @@ void save_after_one_event(benchmark::State& state) {
       platform::file_status(bench().folder.path() / "tasks.json")->size * state.iterations()));
 }
 BENCHMARK(save_after_one_event)->Unit(benchmark::kMillisecond);
+
+void load_at_the_start(benchmark::State& state) {
+  for (auto _ : state) {
+    TaskStore store(bench().folder.path());
+    if (!store.load()) state.SkipWithError("not loaded");
+  }
+}
+BENCHMARK(load_at_the_start)->Unit(benchmark::kMillisecond);
 
 void report_in_a_flood(benchmark::State& state) {
   uint64_t told = 0;

@@ -1,6 +1,6 @@
 #include "activity/event.h"
 
-#include "json/record.h"
+#include "json/pointer.h"
 
 namespace torvane::activity {
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -49,8 +50,9 @@ struct PipelineEvent {
   std::optional<uint64_t> total;
   std::optional<std::string> unit;  // what current and total count: "files", "steps"
   uint64_t elapsed_ms = 0;          // since the run began
-  std::optional<process::ColmapAccelerationStatus> acceleration;  // with kCapability
-  std::optional<RuntimeSnapshot> runtime;                         // with kRuntime
+  // Few events have them, and there are many events.
+  std::shared_ptr<const process::ColmapAccelerationStatus> acceleration;  // with kCapability
+  std::shared_ptr<const RuntimeSnapshot> runtime;                         // with kRuntime
 
   static const json::Type& json();
 };

@@ -45,7 +45,7 @@ bool apply_event(TaskRecord& task, PipelineEvent& event) {
   if (event.current) task.current = event.current;
   if (event.total) task.total = event.total;
   if (event.unit) task.unit = event.unit;
-  if (event.runtime) task.runtime = event.runtime;
+  if (event.runtime) task.runtime = *event.runtime;
 
   const float before = task.progress.value_or(0);
   task.progress = event.progress > before ? event.progress : before;  // also for no number

@@ -64,8 +64,10 @@ TEST_F(AppliedEvents, DontBringARunBack) {
 }
 
 TEST_F(AppliedEvents, AreKeptForAWhile) {
+  const activity::RuntimeSnapshot training = {.phase = "training"};
   for (int i = 0; i < 250; ++i) apply({});
-  apply({.kind = EventKind::kRuntime, .runtime = activity::RuntimeSnapshot{.phase = "training"}});
+  apply({.kind = EventKind::kRuntime,
+         .runtime = std::make_shared<activity::RuntimeSnapshot>(training)});
   ASSERT_EQ(task.recent_events.size(), 200u);
   EXPECT_EQ(task.recent_events.back().sequence, 250u);
   EXPECT_EQ(task.runtime->phase, "training");

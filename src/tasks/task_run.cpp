@@ -162,8 +162,8 @@ void TaskService::attend(Run& run, const std::stop_token& over) {
       const auto begin = Run::Clock::now();
       if (const auto saved = store_.save(); !saved)
         log::warning("tasks", "Could not save the progress: {}", saved.error().text());
-      // However many tasks there are, saving them takes a twentieth of the time at most.
-      next_save = begin + std::max<Run::Clock::duration>(2s, 20 * (Run::Clock::now() - begin));
+      // However many tasks there are, saving them takes a hundredth of the time at most.
+      next_save = begin + std::max<Run::Clock::duration>(2s, 100 * (Run::Clock::now() - begin));
     }
   }
 }
@@ -180,12 +180,15 @@ void TaskService::apply(Run& run, PipelineEvent event) {
   if (!applied) return;
   run.journal.record(event);
   news_.add_event(event);
+  {
+    std::lock_guard lock(run.mutex);
+    run.unsaved = true;
+    if (event.acceleration) run.acceleration = event.acceleration;
+  }
   if (urgent || event.level == activity::EventLevel::kError) {
     news_.add_change(run.task_id);
-    return run.save_soon();
+    run.save_soon();
   }
-  std::lock_guard lock(run.mutex);
-  run.unsaved = true;
 }
 
 void TaskService::apply(Run& run, const process::ProcessEvent& event) {

@@ -26,6 +26,7 @@ struct TaskService::Run {
   std::condition_variable_any news;
   bool unsaved = false;
   bool urgent = false;  // a new status or stage: saved at once
+  std::shared_ptr<const process::ColmapAccelerationStatus> acceleration;
 };
 
 }  // namespace torvane::tasks

@@ -131,6 +131,13 @@ ServiceResult<> TaskService::select_gpu(const Uuid& task_id,
 
 bool TaskService::is_running() const { return current_run() != nullptr; }
 
+std::shared_ptr<const process::ColmapAccelerationStatus> TaskService::acceleration() const {
+  const auto run = current_run();
+  if (!run) return nullptr;
+  std::lock_guard lock(run->mutex);
+  return run->acceleration;
+}
+
 void TaskService::wait_until_idle() const {
   std::unique_lock lock(mutex_);
   idle_.wait(lock, [&] { return run_ == nullptr; });

@@ -120,6 +120,8 @@ class TaskService {
 
   // A run may still be leaving when its task has ended.
   bool is_running() const;
+  // What the run has found out about this machine, once it has.
+  std::shared_ptr<const process::ColmapAccelerationStatus> acceleration() const;
   void wait_until_idle() const;
 
  private:

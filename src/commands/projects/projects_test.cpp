@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <semaphore>
+
 #include "commands/projects/detail.h"
 #include "commands/test_program.h"
 #include "pipeline/state/project_creation.h"
@@ -120,6 +122,30 @@ TEST_F(ProjectCommands, TellThatNothingIsGoingOn) {
             R"({"pipelineRunning":false,"pipelineProjectId":null,)"
             R"("pipelineWorkspaceTaskId":null,"pipelineRunElapsedMs":0,)"
             R"("pipelineElapsedOffsetMs":0,"previewProjectId":null,"taskAcceleration":null})");
+}
+
+// However much the run tells afterwards.
+TEST(RuntimeStatus, KnowsHowTheRunIsAccelerated) {
+  std::binary_semaphore told(0), over(0);
+  TestProgram program([&](const auto&,
+                          process::RunContext& run) -> Result<pipeline::PipelineResult> {
+    run.report({.acceleration = process::ColmapAccelerationStatus{.reason = "on the processor"}});
+    for (int i = 0; i < 300; ++i)
+      run.report({.stage = PipelineStage::kMatching, .message = std::to_string(i)});
+    told.release();
+    over.acquire();
+    return fail("ended");
+  });
+  const Path video = program.folder.path() / "garden.mp4";
+  ASSERT_TRUE(platform::write_new_file(video, "not looked at"));
+  const auto task = program.tasks.create(
+      {.source = "gui", .input_path = video, .projects_root = program.folder.path() / "projects"});
+  ASSERT_TRUE(program.tasks.start(task->task_id));
+  told.acquire();
+  EXPECT_THAT(program.call("get_app_runtime_status").body, HasSubstr("on the processor"));
+  over.release();
+  program.tasks.wait_until_idle();
+  EXPECT_THAT(program.call("get_app_runtime_status").body, HasSubstr(R"("taskAcceleration":null)"));
 }
 
 }  // namespace

@@ -1,8 +1,6 @@
 #include "commands/projects/runtime_status.h"
 
-#include <ranges>
-
-#include "json/record.h"
+#include "json/pointer.h"
 
 namespace torvane::commands {
 
@@ -30,11 +28,7 @@ Result<AppRuntimeStatus> get_app_runtime_status(Services& services) {
     status.pipeline_run_elapsed_ms = std::max<int64_t>(
         0, std::chrono::duration_cast<std::chrono::milliseconds>(elapsed).count());
   }
-  for (const activity::PipelineEvent& event : std::views::reverse(task.recent_events)) {
-    if (!event.acceleration) continue;
-    status.task_acceleration = event.acceleration;
-    break;
-  }
+  status.task_acceleration = services.tasks.acceleration();
   return status;
 }
 

@@ -12,7 +12,7 @@ struct AppRuntimeStatus {
   uint64_t pipeline_run_elapsed_ms = 0;
   uint64_t pipeline_elapsed_offset_ms = 0;  // what earlier runs of the task took
   std::optional<Uuid> preview_project_id;
-  std::optional<process::ColmapAccelerationStatus> task_acceleration;
+  std::shared_ptr<const process::ColmapAccelerationStatus> task_acceleration;
   static const json::Type& json();
 };
 

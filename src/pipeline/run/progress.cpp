@@ -107,7 +107,7 @@ void RunProgress::report(const StepProgress& step) {
     PipelineEvent event = new_event(EventKind::kCapability, at);
     event.engine = PipelineEngine::kColmap;
     event.message = step.message;
-    event.acceleration = step.acceleration;
+    event.acceleration = std::make_shared<process::ColmapAccelerationStatus>(*step.acceleration);
     return sink_(std::move(event));
   }
   const bool says_something =
@@ -208,7 +208,7 @@ void RunProgress::show_engine(uint64_t operation, PipelineEngine engine,
   if (operation != operation_.id) return;  // of a step that is over
   PipelineEvent event = new_event(EventKind::kRuntime, at);
   event.engine = engine;
-  event.runtime = picture;
+  event.runtime = std::make_shared<activity::RuntimeSnapshot>(picture);
   sink_(std::move(event));
 }
 
