@@ -75,6 +75,7 @@ ServiceResult<TaskRecord> new_task(const TaskRequest& request, const Value& norm
 
   const auto input_path = platform::real_path(request.input_path);
   if (!input_path) return fail("INVALID_PATH", "本地输入不存在或不可访问");
+  const auto reshoot = TRY(requested_reshoot(*parameters));
   auto inputs = TRY(read_member<GenerationInputs>(*parameters, "inputs"));
   TRY(caller.check(inputs.value_or(pipeline::single_input(*input_path))));
   if (inputs) {
@@ -90,7 +91,6 @@ ServiceResult<TaskRecord> new_task(const TaskRequest& request, const Value& norm
         *inputs,
         {.policy = policy.value_or(presets::GenerationPolicy()), .quality = request.quality},
         look));
-  const auto reshoot = TRY(requested_reshoot(*parameters));
   if (reshoot)
     TRY(setup.check_reshoot(*reshoot, inputs.value_or(pipeline::single_input(*input_path)), look));
   if (!request.projects_root.is_absolute()) return fail("INVALID_PATH", "项目根目录必须为绝对路径");

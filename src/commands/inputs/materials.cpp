@@ -35,7 +35,8 @@ Result<std::vector<MaterialInput>> requested_materials(const MaterialsQuestion& 
 
 JSON_RECORD(MaterialsQuestion, required("inputs", &MaterialsQuestion::inputs),
             required("quality", &MaterialsQuestion::quality),
-            optional("generationPolicy", &MaterialsQuestion::generation_policy));
+            optional("generationPolicy", &MaterialsQuestion::generation_policy),
+            optional("sourceImageCount", &MaterialsQuestion::source_image_count));
 JSON_RECORD(MaterialsInspection, required("materials", &MaterialsInspection::materials),
             nullable("colmap", &MaterialsInspection::colmap),
             required("errors", &MaterialsInspection::errors));
@@ -67,7 +68,8 @@ Result<std::optional<pipeline::RuntimeEstimate>> estimate_material_inputs(
     analyses.push_back(*std::move(analysis));
   }
   return pipeline::estimate_materials_generation_time(usable, analyses, question.quality,
-                                                      TRY(training_card(services)));
+                                                      TRY(training_card(services)),
+                                                      question.source_image_count.value_or(0));
 }
 
 Result<bool> detect_material_gps(Services&, const MaterialGpsQuestion& question) {

@@ -10,6 +10,8 @@ struct MaterialsQuestion {
   pipeline::GenerationInputs inputs;
   Quality quality = Quality::kBalanced;
   std::optional<presets::GenerationPolicy> generation_policy;
+  // Of the finished project that the captures are added to: they take their time, too.
+  std::optional<uint64_t> source_image_count;
   static const json::Type& json();
 };
 

@@ -10,7 +10,14 @@
 namespace torvane::commands {
 namespace {
 
-// Without options the new captures are trusted less than the model that is there.
+// The request has no place for what is asked about the number of photos.
+pipeline::GenerationInputs capture_of(const tasks::CatalogGenerationRequest& request) {
+  pipeline::GenerationInputs inputs = pipeline::single_input(request.reshoot_path);
+  auto& capture = std::get<pipeline::MaterialInputs>(inputs.value).items[0];
+  capture.confirmed_small_images = capture.confirmed_image_order = true;
+  return inputs;
+}
+
 presets::GenerationPolicy policy_of(const tasks::CatalogGenerationRequest& request) {
   presets::GenerationPolicy policy;
   if (request.reshoot_options) policy.auto_retry_enabled = request.reshoot_options->allow_fallback;
@@ -30,12 +37,11 @@ ServiceResult<TaskStartReply> start_gui_reshoot(Services& services, const StartR
   if (images != platform::is_folder(request.reshoot_path))
     return fail("INVALID_INPUT", "补拍输入类型与路径不一致");
   const auto task_id = TRY(workspace_task_id(request.workspace_task_id));
-  auto parameters =
-      TRY(tasks::request_parameters({.inputs = pipeline::single_input(request.reshoot_path),
-                                     .policy = policy_of(request),
-                                     .source_project = source,
-                                     .reshoot = request.reshoot_options,
-                                     .gpu = request.gpu_selection}));
+  auto parameters = TRY(tasks::request_parameters({.inputs = capture_of(request),
+                                                   .policy = policy_of(request),
+                                                   .source_project = source,
+                                                   .reshoot = request.reshoot_options,
+                                                   .gpu = request.gpu_selection}));
   const auto task =
       TRY(services.tasks.create({.source = "gui",
                                  .input_path = request.reshoot_path,

@@ -66,6 +66,7 @@ export class Draft {
     try {
       this.source = await inspect_reshoot_source({ projectId: this.source_id!, recipeVersion: 2 });
       this.quality = this.source.quality;
+      void this.estimate();
     } catch (refusal) {
       this.source_failure = failure_of(refusal);
     }
@@ -172,8 +173,9 @@ export class Draft {
     const estimate = ++this.#estimating;
     if (!this.usable.length || this.is_looking) return;
     const inputs = { mode: 'materials' as const, items: this.usable.map((capture) => capture.as_input()) };
+    const of_source = this.source && { sourceImageCount: this.source.sourceImageCount };
     for (const quality of qualities) {
-      const time = await estimate_material_inputs({ inputs, ...this.#choices(quality) }).catch(() => null);
+      const time = await estimate_material_inputs({ inputs, ...of_source, ...this.#choices(quality) }).catch(() => null);
       if (estimate !== this.#estimating) return;
       this.estimates[quality] = time;
     }

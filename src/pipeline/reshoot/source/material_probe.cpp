@@ -33,8 +33,8 @@ Result<ReshootInputProbe> analyze_reshoot_materials(const engines::EnginePaths& 
   if (project.projection != VideoProjection::kEquirectangular)
     TRY(check_camera_grouping(found, kCameraGroupingPolicy));
 
-  const auto estimate =
-      estimate_materials_generation_time({capture}, {found}, request.quality, request.card);
+  const auto estimate = estimate_materials_generation_time(
+      {capture}, {found}, request.quality, request.card, project.source_image_count);
   ReshootInputProbe probe{.video = found.video,
                           .projection_detection = found.projection_detection,
                           .source_identity = found.identity,
