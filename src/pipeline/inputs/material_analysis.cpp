@@ -6,6 +6,7 @@
 #include "base/threads.h"
 #include "engines/ffprobe.h"
 #include "json/record.h"
+#include "media/capture_preview.h"
 #include "media/image_listing.h"
 #include "media/input_identity.h"
 #include "media/photos/image_sequence.h"
@@ -59,10 +60,11 @@ Result<Content> read_video(const engines::EnginePaths& engines, const Path& path
                            process::RunContext& run) {
   const engines::VideoProbe video = TRY(engines::probe_media(engines, path, run));
   const bool is_mp4 = equal_ignoring_case(path.extension().native(), ".mp4");
-  return Content{
-      {.input_type = ProjectInputType::kVideo,
-       .video = video.info,
-       .projection_detection = media::detect_projection(video.report, video.info, is_mp4)}};
+  auto projection = media::detect_projection(video.report, video.info, is_mp4);
+  projection.preview_jpeg = media::preview_of_video(engines, path, video, run);
+  return Content{{.input_type = ProjectInputType::kVideo,
+                  .video = video.info,
+                  .projection_detection = std::move(projection)}};
 }
 
 Result<media::ImageSequence> inspect_counted(const std::vector<Path>& pictures,
@@ -74,20 +76,25 @@ Result<media::ImageSequence> inspect_counted(const std::vector<Path>& pictures,
       });
 }
 
-// Without the few that were not copied to their end.
-Result<media::ImageSequence> inspect_usable(const std::vector<Path>& pictures,
-                                            process::RunContext& run) {
+// Leaves out the few that were not copied to their end.
+Result<media::ImageSequence> inspect_usable(std::vector<Path>& pictures, process::RunContext& run) {
   auto all = inspect_counted(pictures, run);
   if (all || all.error().is_cancelled()) return all;
-  const auto usable = TRY(media::leave_out_broken_copies(pictures, run.cancel));
-  return usable.left_out.empty() ? all : inspect_counted(usable.images, run);
+  auto usable = TRY(media::leave_out_broken_copies(pictures, run.cancel));
+  if (usable.left_out.empty()) return all;
+  pictures = std::move(usable.images);
+  return inspect_counted(pictures, run);
 }
 
-Result<Content> read_pictures(const InputSource& source, process::RunContext& run) {
-  const media::ImageSequence pictures = TRY(inspect_usable(TRY(list_input_sources(source)), run));
+Result<Content> read_pictures(const engines::EnginePaths& engines, const InputSource& source,
+                              process::RunContext& run) {
+  std::vector<Path> files = TRY(list_input_sources(source));
+  const media::ImageSequence pictures = TRY(inspect_usable(files, run));
   Content content{{.input_type = ProjectInputType::kImages,
                    .image_sequence = pictures.info,
                    .projection_detection = pictures.projection}};
+  content.analysis.projection_detection->preview_jpeg =
+      media::preview_of_photo(engines, files.front(), run);
   std::set<std::array<uint32_t, 2>> dimensions;
   for (const media::ImageProjectionInfo& picture : pictures.images) {
     dimensions.insert({picture.stored_size.width, picture.stored_size.height});
@@ -110,7 +117,8 @@ Result<Content> find_content(const engines::EnginePaths& engines, const InputSou
 
   const auto* video = std::get_if<VideoFile>(&source.value);
   Content content =
-      video ? TRY(read_video(engines, video->path, run)) : TRY(read_pictures(source, run));
+      video ? TRY(read_video(engines, video->path, run)) : TRY(read_pictures(engines, source, run));
+  TRY(run.cancel.check());  // who cancels a preview gets none
   if (compute_input_identity(source) != identity) return fail(media::material_changed_error());
   content.analysis.projection_detection->source_identity = identity;
   if (memory.size() == kRemembered) memory.pop_front();

@@ -60,6 +60,23 @@ TEST_F(MaterialAnalysisTest, NoticesFilesThatChangeMeanwhile) {
   EXPECT_TRUE(analyze_material_source(engines, folder / "missing", run).error().is_not_found());
 }
 
+TEST_F(MaterialAnalysisTest, ShowsWhatACaptureLooksLike) {
+  ffprobe();
+  const Path clip = add("clip.mp4");
+  add("photos/1.jpg", media::fixtures::jpeg({40, 30}));
+  add("photos/2.jpg", media::fixtures::jpeg({40, 30}));
+  script(engines.ffmpeg, "for file; do :; done; printf '\\377\\330picture' > $file");
+  for (const Path& capture : {clip, folder / "photos"}) {
+    const auto found = analyze_material_source(engines, capture, run);
+    ASSERT_TRUE(found) << found.error().text();
+    EXPECT_EQ(found->projection_detection->preview_jpeg.size(), 9u);
+  }
+  script(engines.ffmpeg, "exit 1");
+  const auto other = analyze_material_source(engines, add("other.mp4"), run);
+  ASSERT_TRUE(other) << "a capture can be used without one";
+  EXPECT_TRUE(other->projection_detection->preview_jpeg.empty());
+}
+
 TEST_F(MaterialAnalysisTest, KnowsFoldersOfPhotos) {
   add("photos/1.jpg", media::fixtures::jpeg({40, 30}));
   add("photos/2.jpg", media::fixtures::jpeg({50, 30}));

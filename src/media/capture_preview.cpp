@@ -1,0 +1,50 @@
+#include "media/capture_preview.h"
+
+#include "media/video/hdr.h"
+#include "platform/temporary_folder.h"
+#include "process/engine_process.h"
+
+namespace torvane::media {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::string_view kSize = "scale=w=320:h=320:force_original_aspect_ratio=decrease";
+constexpr std::string_view kJpegColours = ",scale=out_range=full,format=yuvj420p";
+
+// `input` is what stands before the file.
+std::vector<uint8_t> preview(const engines::EnginePaths& engines, std::vector<std::string> input,
+                             const Path& file, std::string_view light, process::RunContext& run) {
+  const auto path = platform::absolute_path(file);
+  if (!path) return {};
+  // What an engine prints is kept as text only.
+  const platform::TemporaryFolder folder;
+  const Path picture = folder.path() / "preview.jpg";
+  std::vector<std::string> arguments = {"-v", "error", "-nostdin"};
+  arguments.insert(arguments.end(), input.begin(), input.end());
+  arguments.insert(arguments.end(), {"-i", path->native(), "-map", "0:v:0", "-frames:v", "1", "-vf",
+                                     fmt::format("{}{}{}", kSize, light, kJpegColours), "-q:v", "5",
+                                     "-f", "mjpeg", picture.native()});
+  const auto output = process::run_engine_process(
+      {.executable = engines.ffmpeg, .arguments = std::move(arguments), .time_limit = 20s}, run);
+  if (!output || !output->success()) return {};
+  const auto bytes = platform::read_file(picture);
+  if (!bytes) return {};
+  return {bytes->begin(), bytes->end()};
+}
+
+}  // namespace
+
+std::vector<uint8_t> preview_of_video(const engines::EnginePaths& engines, const Path& video,
+                                      const engines::VideoProbe& probe, process::RunContext& run) {
+  return preview(engines, {"-ss", fmt::format("{:.3f}", probe.info.duration / 3)}, video,
+                 hdr_filters(probe.report, false), run);
+}
+
+std::vector<uint8_t> preview_of_photo(const engines::EnginePaths& engines, const Path& photo,
+                                      process::RunContext& run) {
+  // A % in its name is no number.
+  return preview(engines, {"-f", "image2", "-pattern_type", "none"}, photo, "", run);
+}
+
+}  // namespace torvane::media
