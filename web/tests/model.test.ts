@@ -207,3 +207,23 @@ test('a model that is left before it was drawn keeps its picture', () =>
     });
     expect(brightest).toBeGreaterThan(20);
   }));
+
+test('nothing is kept of a model that is deleted while it is open', () =>
+  with_model(async (page) => {
+    const id = await page.evaluate(() => (globalThis as any).stand_in.world.projects[0].id);
+    const kept = () =>
+      page.evaluate(async () => {
+        const asked = <Result>(request: IDBRequest<Result>) =>
+          new Promise<Result>((done) => (request.onsuccess = () => done(request.result)));
+        const keys_in = async (name: string) => {
+          const database = await asked(indexedDB.open(name, 1));
+          return asked(database.transaction('of-models').objectStore('of-models').getAllKeys());
+        };
+        return [...(await keys_in('pictures')), ...(await keys_in('views'))];
+      });
+    await expect.poll(kept).toContain(id);
+    await page.getByRole('option', { name: 'Garden pavilion' }).press('Delete');
+    await page.getByRole('button', { name: 'Delete', exact: true }).click();
+    await expect.poll(() => sent(page, 'release_gaussian_preview')).toBeDefined();
+    expect(await kept()).not.toContain(id);
+  }));

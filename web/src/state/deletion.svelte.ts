@@ -2,7 +2,7 @@
 import { delete_project } from '../program/commands';
 import { failure_of, type Failure } from '../program/failures';
 import { library, read_library, type Entry } from './library.svelte';
-import { forget_picture } from './pictures.svelte';
+import { forget_model } from './pictures.svelte';
 import { show, view } from './view.svelte';
 
 export const deletion = $state({
@@ -30,7 +30,7 @@ export async function delete_it() {
     await delete_project({ projectId: id });
     deletion.entry = null;
     if (view.now.screen === 'project' && view.now.id === id) show({ screen: 'new' });
-    void forget_picture(id);
+    void forget_model(id);
     await read_library();
   } catch (refusal) {
     deletion.failure = failure_of(refusal);

@@ -8,8 +8,6 @@ import {
 import type { GaussianPreview } from '../program/records';
 import { failure_of, type Failure } from '../program/failures';
 import { count_bits, type Bits } from '../model/bits';
-import type { View } from '../model/camera';
-
 import { Edits, type EditState } from '../model/edits';
 import { pieces_of } from '../model/read';
 import { inverted } from '../model/select';
@@ -18,8 +16,7 @@ import { find_vertical, show_all, start_view, type PhotoView } from '../model/st
 import { steer } from '../model/steer';
 import { SavedEdits } from './edits.svelte';
 import { exports } from './exports.svelte';
-import { Memory } from './memory';
-import { keep_picture, picture_of } from './pictures.svelte';
+import { keep_picture, keep_view, last_view_of, picture_of } from './pictures.svelte';
 
 export type Tool = 'look' | 'tidy' | 'select' | 'crop' | 'place';
 
@@ -28,8 +25,6 @@ const picture_size = { width: 400, height: 267 };
 
 // One model is open at a time, and the program has to be told of the last one's end first.
 let last_closed: Promise<void> = Promise.resolve();
-
-const last_views = new Memory<View>('views');
 
 export class OpenModel {
   tool = $state<Tool>('look');
@@ -106,7 +101,7 @@ export class OpenModel {
     this.saved = new SavedEdits(project, this.edits, preview);
     this.show_edits(null);
     this.photo = preview.referenceView;
-    await start_view(stage, this.edits.kept, this.photo, (await last_views.get(project)) ?? null);
+    await start_view(stage, this.edits.kept, this.photo, (await last_view_of(project)) ?? null);
     if (this.closed) return;
     this.is_open = true;
     stage.on_rest = () => this.take_picture();
@@ -173,7 +168,7 @@ export class OpenModel {
 
   // The picture for the list, and the view for the next time.
   private async keep_view() {
-    await last_views.put(this.project, this.stage.camera.view());
+    await keep_view(this.project, this.stage.camera.view());
     if (!this.has_picture) return; // the user left before it was drawn: the list keeps the last one
     const picture = await new Promise<Blob | null>((made) => this.picture.toBlob(made, 'image/jpeg', 0.85));
     if (picture) await keep_picture(this.project, picture);

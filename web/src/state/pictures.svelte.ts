@@ -1,10 +1,14 @@
 // Models have no pictures of their own: the window keeps the last view of each, for the list and for
 // the moments in which a model loads.
 import { SvelteMap } from 'svelte/reactivity';
+import type { View } from '../model/camera';
 import { Memory } from './memory';
 
 const urls = new SvelteMap<string, string>();
 const kept = new Memory<Blob>('pictures');
+const views = new Memory<View>('views');
+// A model that was open when it was deleted closes only afterwards.
+const deleted = new Set<string>();
 
 function remember(project: string, picture: Blob) {
   const before = urls.get(project);
@@ -21,11 +25,22 @@ export function picture_of(project: string) {
 }
 
 export async function keep_picture(project: string, picture: Blob) {
+  if (deleted.has(project)) return;
   remember(project, picture);
   await kept.put(project, picture);
 }
 
-export async function forget_picture(project: string) {
+// From where the user has last looked at the model.
+export function last_view_of(project: string) {
+  return views.get(project);
+}
+
+export async function keep_view(project: string, view: View) {
+  if (!deleted.has(project)) await views.put(project, view);
+}
+
+export async function forget_model(project: string) {
+  deleted.add(project);
   urls.delete(project);
-  await kept.forget(project);
+  await Promise.all([kept.forget(project), views.forget(project)]);
 }
