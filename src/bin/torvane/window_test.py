@@ -99,11 +99,22 @@ class Driver:
         self.process.wait()
 
 
+def write_hanging_engine(home):
+    """An ffprobe that doesn't end before the returned file is gone."""
+    engine, waiting = home / "engines/ffmpeg/ffprobe", home / "hangs"
+    engine.parent.mkdir(parents=True)
+    engine.write_text(f"#!/bin/sh\nwhile [ -e {waiting} ]; do sleep 0.1; done\n")
+    engine.chmod(0o755)
+    waiting.touch()
+    return waiting
+
+
 class Window(unittest.TestCase):
     @classmethod
     def setUpClass(cls):
         cls.folder = tempfile.TemporaryDirectory()
         home = cls.folder.name
+        cls.hangs = write_hanging_engine(pathlib.Path(home))
         read, write = os.pipe()
         cls.display = subprocess.Popen(
             ["Xvfb", "-displayfd", str(write), "-screen", "0", "1600x1000x24", "-nolisten", "tcp"],
@@ -113,7 +124,8 @@ class Window(unittest.TestCase):
             display = ":" + name.readline().strip()
         cls.environment = {
             **os.environ, "DISPLAY": display, "HOME": home, "XDG_DATA_HOME": home + "/data",
-            "XDG_RUNTIME_DIR": home, "LC_ALL": "C.UTF-8", "TORVANE_AUTOMATION": "1",
+            "XDG_RUNTIME_DIR": home, "KESTRANO_ENGINE_DIR": home + "/engines",
+            "LC_ALL": "C.UTF-8", "TORVANE_AUTOMATION": "1",
             "ASAN_OPTIONS": "detect_leaks=0", "GDK_BACKEND": "x11", "NO_AT_BRIDGE": "1",
             "LIBGL_ALWAYS_SOFTWARE": "1"}
         cls.environment.pop("WAYLAND_DISPLAY", None)
@@ -190,6 +202,21 @@ class Window(unittest.TestCase):
         status = self.driver.run("""
             return fetch('/command/get_shared_tasks').then((reply) => reply.status);""")
         self.assertEqual(status, 403)
+
+    def test_hanging_engines_keep_nobody_waiting(self):
+        videos = [self.folder.name + f"/{number}.mp4" for number in range(12)]
+        for video in videos:
+            pathlib.Path(video).write_text(video)
+        self.driver.run("""
+            window.ended = 0;
+            for (const path of arguments[0])
+                fetch('/command/analyze_input', {method: 'POST', body: JSON.stringify({path})})
+                    .then(() => ++window.ended);""", videos)
+        for _ in range(3):
+            self.assertEqual(self.driver.call("get_shared_tasks"), [200, []])
+        self.assertEqual(self.driver.run("return window.ended"), 0)
+        self.hangs.unlink()
+        wait_for(lambda: self.driver.run("return window.ended") == len(videos))
 
     def test_second_start_ends_at_once(self):
         second = subprocess.run([PROGRAM], env=self.environment, timeout=PATIENCE, check=False)
