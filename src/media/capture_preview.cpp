@@ -1,8 +1,8 @@
 #include "media/capture_preview.h"
 
+#include "engines/probe.h"
 #include "media/video/hdr.h"
 #include "platform/temporary_folder.h"
-#include "process/engine_process.h"
 
 namespace torvane::media {
 namespace {
@@ -14,7 +14,7 @@ constexpr std::string_view kJpegColours = ",scale=out_range=full,format=yuvj420p
 
 // `input` is what stands before the file.
 std::vector<uint8_t> preview(const engines::EnginePaths& engines, std::vector<std::string> input,
-                             const Path& file, std::string_view light, process::RunContext& run) {
+                             const Path& file, std::string_view light, const CancelToken& cancel) {
   const auto path = platform::absolute_path(file);
   if (!path) return {};
   // What an engine prints is kept as text only.
@@ -25,8 +25,8 @@ std::vector<uint8_t> preview(const engines::EnginePaths& engines, std::vector<st
   arguments.insert(arguments.end(), {"-i", path->native(), "-map", "0:v:0", "-frames:v", "1", "-vf",
                                      fmt::format("{}{}{}", kSize, light, kJpegColours), "-q:v", "5",
                                      "-f", "mjpeg", picture.native()});
-  const auto output = process::run_engine_process(
-      {.executable = engines.ffmpeg, .arguments = std::move(arguments), .time_limit = 20s}, run);
+  const auto output = engines::run_probe(
+      {.executable = engines.ffmpeg, .arguments = std::move(arguments), .time_limit = 20s}, cancel);
   if (!output || !output->success()) return {};
   const auto bytes = platform::read_file(picture);
   if (!bytes) return {};
@@ -36,15 +36,15 @@ std::vector<uint8_t> preview(const engines::EnginePaths& engines, std::vector<st
 }  // namespace
 
 std::vector<uint8_t> preview_of_video(const engines::EnginePaths& engines, const Path& video,
-                                      const engines::VideoProbe& probe, process::RunContext& run) {
+                                      const engines::VideoProbe& probe, const CancelToken& cancel) {
   return preview(engines, {"-ss", fmt::format("{:.3f}", probe.info.duration / 3)}, video,
-                 hdr_filters(probe.report, false), run);
+                 hdr_filters(probe.report, false), cancel);
 }
 
 std::vector<uint8_t> preview_of_photo(const engines::EnginePaths& engines, const Path& photo,
-                                      process::RunContext& run) {
+                                      const CancelToken& cancel) {
   // A % in its name is no number.
-  return preview(engines, {"-f", "image2", "-pattern_type", "none"}, photo, "", run);
+  return preview(engines, {"-f", "image2", "-pattern_type", "none"}, photo, "", cancel);
 }
 
 }  // namespace torvane::media

@@ -61,7 +61,7 @@ Result<Content> read_video(const engines::EnginePaths& engines, const Path& path
   const engines::VideoProbe video = TRY(engines::probe_media(engines, path, run));
   const bool is_mp4 = equal_ignoring_case(path.extension().native(), ".mp4");
   auto projection = media::detect_projection(video.report, video.info, is_mp4);
-  projection.preview_jpeg = media::preview_of_video(engines, path, video, run);
+  projection.preview_jpeg = media::preview_of_video(engines, path, video, run.cancel);
   return Content{{.input_type = ProjectInputType::kVideo,
                   .video = video.info,
                   .projection_detection = std::move(projection)}};
@@ -94,7 +94,7 @@ Result<Content> read_pictures(const engines::EnginePaths& engines, const InputSo
                    .image_sequence = pictures.info,
                    .projection_detection = pictures.projection}};
   content.analysis.projection_detection->preview_jpeg =
-      media::preview_of_photo(engines, files.front(), run);
+      media::preview_of_photo(engines, files.front(), run.cancel);
   std::set<std::array<uint32_t, 2>> dimensions;
   for (const media::ImageProjectionInfo& picture : pictures.images) {
     dimensions.insert({picture.stored_size.width, picture.stored_size.height});
