@@ -114,6 +114,14 @@ const std::vector<Explanation>& explanations() {
        "这个磁盘的格式放不下这么大的文件",
        "请选择另一个磁盘上的文件夹。",
        {kSettings}},
+      {{"AlreadyExists"},
+       "已有同名的文件或文件夹",
+       "请选择另一个位置，或先把它移开。",
+       {kShowFolder}},
+      {{"NotADirectory"},
+       "这个位置在一个文件里面，而不是在文件夹里",
+       "请选择另一个位置，或先把它移开。",
+       {kShowFolder}},
       {{"InvalidFilename"}, "这个名称太长", "请改用较短的名称，然后再试一次。", {kLookAgain}},
       {{"OutOfMemory", "TooManyOpenFiles"},
        "内存不足",
@@ -357,8 +365,12 @@ std::string find_file(const Facts& facts, const Match& match) {
   for (const std::string_view line : lines(facts.message))
     for (const std::string_view key : {"path=", "output="})
       if (file.empty() && line.starts_with(key)) file = line.substr(key.size());
-  const Path path = file;
-  return shown(is_own_hidden_file(path.filename().native()) ? path.parent_path() : path);
+  Path known;
+  for (const Path& part : Path(file)) {
+    if (is_own_hidden_file(part.native())) break;
+    known /= part;
+  }
+  return shown(known);
 }
 
 // A sentence's end, or before the file that it is about.

@@ -89,7 +89,7 @@ TEST(Failure, SaysWhatWhichFileAndWhatNext) {
       {Error::io(EROFS, "/a/.my-photos"),
        "This disk can only be read: /a/.my-photos\nChoose a folder on another disk.",
        "这个磁盘只能读取：/a/.my-photos\n请选择另一个磁盘上的文件夹。"},
-      {Error::io(EROFS, "/a/.state.json.0b5ad3f4-7e8e-4f4e-8b5c-0d2f0c9d8e11.tmp"),
+      {Error::io(EROFS, "/a/.extraction-0b5ad3f4-7e8e-4f4e-8b5c-0d2f0c9d8e11/frames/1.jpg"),
        "This disk can only be read: /a\nChoose a folder on another disk.",
        "这个磁盘只能读取：/a\n请选择另一个磁盘上的文件夹。"},
       {Error::unparsable("missing field `a`").about("/data/settings.json"),

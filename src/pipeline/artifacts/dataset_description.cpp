@@ -15,9 +15,9 @@ JSON_RECORD(TrainingDataset, required("path", &TrainingDataset::path),
 Result<DatasetDescription> load_dataset_description(const Path& dataset) {
   const auto document = json::read_file<json::Value>(dataset / kDatasetDescription);
   if (!document)
-    return fail(document.error().with_io_context(
-        "training_preparation_operation=read_dataset_identity\n"
-        "path_role=training_dataset_manifest"));
+    return fail(
+        document.error().with_io_context("training_preparation_operation=read_dataset_identity\n"
+                                         "path_role=training_dataset_manifest"));
   const json::Array* parts = document->array();
   const std::string* identity = parts && parts->size() == 2 ? (*parts)[0].string() : nullptr;
   if (!identity || identity->empty()) return damaged("Missing training dataset identity");
