@@ -365,6 +365,7 @@ std::string find_file(const Facts& facts, const Match& match) {
   for (const std::string_view line : lines(facts.message))
     for (const std::string_view key : {"path=", "output="})
       if (file.empty() && line.starts_with(key)) file = line.substr(key.size());
+  if (holds_records(file)) return std::string(file);  // to be moved away
   Path known;
   for (const Path& part : Path(file)) {
     if (is_own_hidden_file(part.native())) break;
