@@ -137,7 +137,9 @@ Result<std::string> EditorBrowser::address_for(const Services& services,
   return editor_address(server_->port(), files_->key, id, name);
 }
 
-Result<> open_editor_in_browser(Services& services, const OpenEditor& request) {
+namespace {
+
+Result<> open_editor(Services& services, const OpenEditor& request) {
   const auto browser = find_linux_browser();
   if (!browser) return fail("browser-not-found");
   const Path file = request.file_path.value_or("");
@@ -152,6 +154,15 @@ Result<> open_editor_in_browser(Services& services, const OpenEditor& request) {
   std::ranges::move(browser_arguments(profile, address), std::back_inserter(arguments));
   const auto started = platform::start_detached(browser->program, std::move(arguments));
   if (!started) return fail(because("browser-start", started.error()));
+  return {};
+}
+
+}  // namespace
+
+std::expected<void, std::string> open_editor_in_browser(Services& services,
+                                                        const OpenEditor& request) {
+  const auto opened = open_editor(services, request);
+  if (!opened) return std::unexpected(opened.error().detail());
   return {};
 }
 

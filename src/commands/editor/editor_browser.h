@@ -32,8 +32,9 @@ struct OpenEditor {
   std::optional<std::string> filename;  // to show for it
   static const json::Type& json();
 };
-// Its failures are codes such as "browser-not-found".
-Result<> open_editor_in_browser(Services& services, const OpenEditor& request);
+// Refused with a code such as "browser-not-found".
+std::expected<void, std::string> open_editor_in_browser(Services& services,
+                                                        const OpenEditor& request);
 
 // Parts, for tests.
 std::string editor_address(uint16_t port, const std::string& key, const std::string& file_id,
