@@ -3,6 +3,7 @@
 import { import_model } from '../encode/import_model';
 import { probe_gaussian_import, select_gaussian_import_source } from '../program/commands';
 import type { ImportSelection as GaussianImportSelection, ImportModel } from '../program/records';
+import { Refusal } from '../program/call';
 import { failure_of, type Failure } from '../program/failures';
 import { read_library } from './library.svelte';
 import { show, view } from './view.svelte';
@@ -73,7 +74,10 @@ export async function look_into(selections: GaussianImportSelection[]) {
       const named = (model: ImportModel) => (models.length === 1 ? suggestedName : model.name.replace(/(\.compressed)?\.\w+$/, ''));
       found.push(...models.map((model) => new Import(model, probeId, named(model))));
     } catch (refusal) {
-      imports.failure = failure_of(refusal);
+      // What the program advises for files that it doesn't know is about captures.
+      const value = refusal instanceof Refusal ? (refusal.value as { reason?: string } | null) : null;
+      const is_none = value?.reason === 'unsupported_input';
+      imports.failure = is_none ? { code: '', message: '文件中没有高斯模型。' } : failure_of(refusal);
     }
   }
   imports.all.push(...found);
