@@ -155,7 +155,7 @@ TEST_F(Imports, BadModelIsNoneForTheOthersOfItsFolder) {
   EXPECT_TRUE(imports.begin({.probe_id = probe, .model_id = models[1].id}));
 }
 
-TEST_F(Imports, PlyWithMoreBehindItsSplatsIsDecoded) {
+TEST_F(Imports, PlyWithMoreBehindItsSplatsIsNotUsedAsItIs) {
   EXPECT_TRUE(look_at(write("a.ply", model)).at(0).direct_ply);
   EXPECT_FALSE(look_at(write("longer.ply", model + "x")).at(0).direct_ply);
 }
