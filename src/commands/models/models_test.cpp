@@ -58,7 +58,7 @@ TEST_F(Models, NeitherTheProgramsEndNorACrashLeavesFilesBehind) {
 
   const Path left[] = {garden.folder / "work/preview/preview-1.ply",
                        garden.folder / ".torvane-model-1.encoded.tmp",
-                       garden.folder / ".1.html.tmp"};
+                       garden.folder / ".torvane-page-1.html.tmp"};
   ASSERT_TRUE(platform::create_folders(garden.folder / "work/preview"));
   for (const Path& file : left) {
     ASSERT_TRUE(platform::write_new_file(file, "x"));
