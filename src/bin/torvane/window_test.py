@@ -122,11 +122,15 @@ class Window(unittest.TestCase):
         os.close(write)
         with os.fdopen(read) as name:
             display = ":" + name.readline().strip()
+        # WebKit has no type information, and frees its own objects by the program's std::shared_ptr.
+        foreign = pathlib.Path(home, "foreign-types")
+        foreign.write_text("vptr:shared_ptr_base.h\n")
         cls.environment = {
             **os.environ, "DISPLAY": display, "HOME": home, "XDG_DATA_HOME": home + "/data",
             "XDG_RUNTIME_DIR": home, "KESTRANO_ENGINE_DIR": home + "/engines",
             "LC_ALL": "C.UTF-8", "TORVANE_AUTOMATION": "1",
-            "ASAN_OPTIONS": "detect_leaks=0", "GDK_BACKEND": "x11", "NO_AT_BRIDGE": "1",
+            "ASAN_OPTIONS": "detect_leaks=0", "UBSAN_OPTIONS": f"suppressions={foreign}",
+            "GDK_BACKEND": "x11", "NO_AT_BRIDGE": "1",
             "LIBGL_ALWAYS_SOFTWARE": "1"}
         cls.environment.pop("WAYLAND_DISPLAY", None)
         cls.driver = Driver(cls.environment)
