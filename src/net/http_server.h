@@ -14,13 +14,10 @@
 #include <thread>
 #include <vector>
 
+#include "net/http_header.h"
 #include "net/tls_identity.h"
 
 namespace torvane::net {
-
-struct HttpHeader {
-  std::string name, value;
-};
 
 class HttpBody {
  public:

@@ -30,13 +30,14 @@ std::string der(int (*write)(const T*, unsigned char**), const T* object) {
   return text;
 }
 
-bool add_local_name(X509* certificate) {
+bool add_host(X509* certificate, const std::string& host) {
   const std::unique_ptr<X509_EXTENSION, Free<X509_EXTENSION_free>> name(
-      X509V3_EXT_conf_nid(nullptr, nullptr, NID_subject_alt_name, "DNS:torvane.local"));
+      X509V3_EXT_conf_nid(nullptr, nullptr, NID_subject_alt_name, ("DNS:" + host).c_str()));
   return name && X509_add_ext(certificate, name.get(), -1);
 }
 
-bool fill(X509* certificate, EVP_PKEY* key, const std::string& common_name) {
+bool fill(X509* certificate, EVP_PKEY* key, const std::string& common_name,
+          const std::string& host) {
   X509_NAME* name = X509_get_subject_name(certificate);
   return X509_set_version(certificate, X509_VERSION_3) &&
          ASN1_INTEGER_set(X509_get_serialNumber(certificate), 1) &&
@@ -46,7 +47,7 @@ bool fill(X509* certificate, EVP_PKEY* key, const std::string& common_name) {
                                     reinterpret_cast<const unsigned char*>(common_name.data()),
                                     static_cast<int>(common_name.size()), -1, 0) &&
          X509_set_issuer_name(certificate, name) && X509_set_pubkey(certificate, key) &&
-         add_local_name(certificate) && X509_sign(certificate, key, EVP_sha256());
+         add_host(certificate, host) && X509_sign(certificate, key, EVP_sha256());
 }
 
 }  // namespace
@@ -61,10 +62,10 @@ bool TlsIdentity::matches() const {
   return own && key && X509_check_private_key(own.get(), key.get()) == 1;
 }
 
-Result<TlsIdentity> make_tls_identity(const std::string& common_name) {
+Result<TlsIdentity> make_tls_identity(const std::string& common_name, const std::string& host) {
   const Key key(EVP_EC_gen("P-256"));
   const Certificate certificate(X509_new());
-  if (!key || !certificate || !fill(certificate.get(), key.get(), common_name))
+  if (!key || !certificate || !fill(certificate.get(), key.get(), common_name, host))
     return fail(Error::io(IoKind::kOther, "A TLS certificate could not be made"));
   const KeyInfo info(EVP_PKEY2PKCS8(key.get()));
   return TlsIdentity{der(i2d_X509, certificate.get()), der(i2d_PKCS8_PRIV_KEY_INFO, info.get())};

@@ -15,7 +15,9 @@ struct TlsIdentity {
   bool matches() const;
 };
 
-// On the curve P-256, and valid for longer than any machine lives.
-Result<TlsIdentity> make_tls_identity(const std::string& common_name);
+// On the curve P-256, and valid for longer than any machine lives. The host is the name under which
+// this machine is called.
+Result<TlsIdentity> make_tls_identity(const std::string& common_name,
+                                      const std::string& host = "torvane.local");
 
 }  // namespace torvane::net
