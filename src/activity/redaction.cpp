@@ -21,6 +21,9 @@ constexpr std::string_view kPrivateLineWords[] = {
     "hostname=",     "username:",    "hostname:",     "user=",    "user:",  "serial",
     "uuid",          "luid",         "install_id",    "installid"};
 constexpr std::string_view kWordDelimiters = "\"'()[]{}<>,;";
+// Where they occur, numbers with many digits tell a place.
+constexpr std::string_view kPlaceWords[] = {
+    "latitude", "longitude", "lat=", "lon=", "location", "iso6709", "gps", "ecef"};
 
 struct Character {
   char32_t code = 0;
@@ -106,6 +109,25 @@ bool has_private_extension(std::string_view word) {
   return std::ranges::find(kPrograms, lower_ascii(extension)) == std::end(kPrograms);
 }
 
+// "48.208" and more, also behind a name: "LAT=48.208".
+bool is_precise_number(std::string_view word) {
+  const size_t dot = word.rfind('.');
+  if (dot == std::string_view::npos || dot == 0 || !is_ascii_digit(word[dot - 1])) return false;
+  const std::string_view decimals = word.substr(dot + 1);
+  return std::ranges::count_if(decimals, is_ascii_digit) >= 3;
+}
+
+// As cameras write a place into videos: "+48.2082+016.3738/".
+bool is_place(std::string_view word) {
+  const auto coordinate = [&] {
+    if (!word.starts_with('+') && !word.starts_with('-')) return false;
+    const size_t end = std::min(word.find_first_not_of("0123456789.", 1), word.size());
+    word.remove_prefix(end);
+    return end > 2;
+  };
+  return coordinate() && coordinate();
+}
+
 bool has_letter(std::string_view word) {
   while (!word.empty()) {
     const auto [code, bytes] = first_character(word);
@@ -115,10 +137,11 @@ bool has_letter(std::string_view word) {
   return false;
 }
 
-bool is_private_word(std::string_view word) {
+bool is_private_word(std::string_view word, bool beside_place) {
   const size_t begin = word.find_first_not_of(kWordDelimiters);
   if (begin == std::string_view::npos) return false;
   word = word.substr(begin, word.find_last_not_of(kWordDelimiters) - begin + 1);
+  if (is_place(word) || (beside_place && is_precise_number(word))) return true;
 
   for (size_t i = 0; i + 2 < word.size(); ++i)
     if (is_ascii_letter(word[i]) && word[i + 1] == ':' &&
@@ -136,27 +159,47 @@ bool is_private_word(std::string_view word) {
   return has_private_extension(word);
 }
 
-bool is_private_line(std::string_view line) {
+// In lower case, without white space and quotes.
+std::string compact_form(std::string_view line) {
   std::string compact;
   while (!line.empty()) {
     const auto [code, bytes] = first_character(line);
     if (!is_white_space(bytes) && code != '"' && code != '\'') compact += bytes;
     line.remove_prefix(bytes.size());
   }
-  compact = lower_ascii(compact);
-  return std::ranges::any_of(kPrivateLineWords, [&](std::string_view word) {
-    return compact.find(word) != std::string::npos;
-  });
+  return lower_ascii(compact);
+}
+
+// FFmpeg tells what people and their cameras have written into a video, each on a line that begins
+// with a name in a column of its own: "    title           : Our garden". The place of such a text.
+size_t find_written_text(std::string_view line) {
+  constexpr size_t kIndent = 4, kColumn = 16;
+  const size_t begin = line.find_first_not_of(' '), colon = line.find(": ");
+  if (begin == std::string_view::npos || begin < kIndent || colon == std::string_view::npos)
+    return std::string_view::npos;
+  const std::string_view name = line.substr(begin, colon - begin);
+  const bool goes_on = name.empty() && begin >= kIndent + kColumn;  // from the line before
+  const bool in_column = name.size() == kColumn || (name.size() > kColumn && !name.contains(' '));
+  if (!goes_on && !in_column) return std::string_view::npos;
+  constexpr std::string_view kTechnical[] = {"major_brand", "minor_version", "compatible_brands",
+                                             "encoder"};
+  const bool technical = std::ranges::find(kTechnical, trim(name)) != std::end(kTechnical);
+  return technical ? std::string_view::npos : colon + 2;
 }
 
 // Words end at white space, but not inside quotes: a quoted name with blanks is one word.
 std::string redact_log_line(std::string_view line) {
-  if (is_private_line(line)) return std::string(kRedactedLine);
+  const std::string compact = compact_form(line);
+  const auto speaks_of = [&](std::string_view word) { return compact.contains(word); };
+  if (std::ranges::any_of(kPrivateLineWords, speaks_of)) return std::string(kRedactedLine);
+  if (const size_t text = find_written_text(line); text < line.size())
+    return std::string(line.substr(0, text)).append(kRedacted);
+  const bool tells_place = std::ranges::any_of(kPlaceWords, speaks_of);
   std::string result;
   std::string word;
   const auto end_word = [&] {
     if (word.empty()) return;
-    result += is_private_word(word) ? kRedacted : word;
+    result += is_private_word(word, tells_place) ? kRedacted : word;
     word.clear();
   };
   char32_t quote = 0;
@@ -199,6 +242,8 @@ std::vector<std::string> collect_private_tokens(const std::vector<Path>& paths) 
   }
   // The variables are not always there.
   tokens.push_back(platform::user_name());
+  const std::string person = platform::user_full_name();
+  for (const std::string_view name : words(person)) tokens.emplace_back(name);
   tokens.push_back(platform::host_name());
   std::erase_if(tokens, [](const std::string& token) { return token.empty(); });
   std::ranges::stable_sort(tokens, std::greater(), &std::string::size);

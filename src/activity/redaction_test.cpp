@@ -24,6 +24,15 @@ TEST(Redaction, TakesOutWhatIsPrivate) {
       {"'my own scan.ply' \"left open.ply", "[REDACTED] [REDACTED]"},
       {"\"left open \u3000", "\"left open"},
       {"中文 /路径/文件", "中文 [REDACTED]"},
+      {"    title           : Our garden", "    title           : [REDACTED]"},
+      {"      com.apple.quicktime.author: Ann", "      com.apple.quicktime.author: [REDACTED]"},
+      {"                    : and more of it", "                    : [REDACTED]"},
+      {"    encoder         : Lavf59", "    encoder         : Lavf59"},
+      {"    Residuals : 23652", "    Residuals : 23652"},
+      {"  GPS:             LAT=48.208, LON=16.374, ALT=170.000",
+       "  GPS:             [REDACTED] [REDACTED] [REDACTED]"},
+      {"near +48.2082+016.3738/ at -0.25+1 px", "near [REDACTED] at -0.25+1 px"},
+      {"cost 0.12345, GPS error 0.5 m", "cost [REDACTED] GPS error 0.5 m"},
   };
   for (const auto& [text, expected] : cases) EXPECT_EQ(redact_log_text(text, {}), expected);
 }

@@ -80,12 +80,15 @@ class Exchange {
       set(CURLOPT_POSTFIELDS, call_.body->data());
     }
     set(CURLOPT_WRITEDATA, this);
-    set(CURLOPT_WRITEFUNCTION, +[](const char* bytes, size_t, size_t size, void* exchange) {
-      return static_cast<Exchange*>(exchange)->take({bytes, size}) ? size : CURL_WRITEFUNC_ERROR;
-    });
+    set(
+        CURLOPT_WRITEFUNCTION, +[](const char* bytes, size_t, size_t size, void* exchange) {
+          return static_cast<Exchange*>(exchange)->take({bytes, size}) ? size
+                                                                       : CURL_WRITEFUNC_ERROR;
+        });
     set(CURLOPT_NOPROGRESS, 0L);
     set(CURLOPT_XFERINFODATA, &cancel_);
-    set(CURLOPT_XFERINFOFUNCTION,
+    set(
+        CURLOPT_XFERINFOFUNCTION,
         +[](void* cancel, curl_off_t, curl_off_t, curl_off_t, curl_off_t) -> int {
           return static_cast<const CancelToken*>(cancel)->cancelled();
         });

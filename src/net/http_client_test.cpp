@@ -49,10 +49,11 @@ TEST(HttpClient, FollowsRedirectsAsFarAsItIsAllowed) {
     return HttpResponse{.status = 302, .headers = {{"Location", fmt::format("/{}", step - 1)}}};
   });
   const auto status = [&](std::string_view path, std::string_view refused = "none") {
-    const HttpCall call{.url = server.url(path),
-                        .limit = 10,
-                        .redirects = 3,
-                        .may_follow = [&](const std::string& url) { return !url.ends_with(refused); }};
+    const HttpCall call{
+        .url = server.url(path),
+        .limit = 10,
+        .redirects = 3,
+        .may_follow = [&](const std::string& url) { return !url.ends_with(refused); }};
     return call_server(call)->status;
   };
   EXPECT_EQ(status("/3"), 200);

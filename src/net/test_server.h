@@ -1,5 +1,5 @@
-// For tests of those who call servers elsewhere: one on this machine, over https. Its certificate is
-// trusted as long as it lives, unless it is made for another host.
+// For tests of those who call servers elsewhere: one on this machine, over https. Its certificate
+// is trusted as long as it lives, unless it is made for another host.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -35,9 +35,10 @@ class TestServer {
     EXPECT_TRUE(platform::write_new_file(trusted, pem(identity->certificate)));
     setenv("SSL_CERT_FILE", trusted.c_str(), 1);
     // Its threads may outlive this object.
-    server_ = HttpServer::start({.identity = identity}, [state = state_](const HttpRequest& request) {
-                return state->answer_to(request);
-              }).value();
+    server_ =
+        HttpServer::start({.identity = identity}, [state = state_](const HttpRequest& request) {
+          return state->answer_to(request);
+        }).value();
   }
   ~TestServer() { unsetenv("SSL_CERT_FILE"); }
 

@@ -38,19 +38,23 @@ std::optional<Path> documents_line(std::string_view line, const Path& home) {
 }
 
 struct Account {
-  std::string name;
+  std::string name, full_name;
   Path home;
 };
 Account account() {
   struct passwd entry, *found = nullptr;
   char buffer[4096];
   if (::getpwuid_r(::getuid(), &entry, buffer, sizeof buffer, &found) != 0 || !found) return {};
-  return {found->pw_name, found->pw_dir};
+  // Behind the name, room and telephone may follow.
+  const std::string_view person = found->pw_gecos ? found->pw_gecos : "";
+  return {found->pw_name, std::string(person.substr(0, person.find(','))), found->pw_dir};
 }
 
 }  // namespace
 
 std::string user_name() { return account().name; }
+
+std::string user_full_name() { return to_utf8(account().full_name); }
 
 Result<Path> home_folder() {
   if (auto home = absolute_variable("HOME")) return *home;

@@ -7,6 +7,8 @@ namespace torvane::platform {
 
 // Of the user's account; empty when there is none.
 std::string user_name();
+// As the account gives it: "Anna Keller". Often empty.
+std::string user_full_name();
 // $HOME, else the home of the user's account.
 Result<Path> home_folder();
 // What programs keep for this user: $XDG_DATA_HOME, else ~/.local/share.
