@@ -18,7 +18,9 @@
 #include "platform/descriptor.h"
 #include "platform/first_instance.h"
 #include "presets/current_config.h"
+#include "project/app_settings.h"
 #include "project/folders.h"
+#include "statistics/run_statistics.h"
 #include "tasks/generation_work.h"
 
 namespace torvane::app {
@@ -27,8 +29,15 @@ namespace {
 constexpr std::string_view kNoDisplay =
     "没有可用的显示器，无法打开窗口。请使用控制台程序：merivon --help";
 
+// For whoever wants to see what would be sent.
+bool shows_statistics() {
+  const char* value = std::getenv("KESTRANO_TELEMETRY_DEBUG");
+  return value && std::string_view(value) == "1";
+}
+
 struct Program {
-  Program(tasks::TaskServiceSetup setup, const engines::EnginePaths& engines, const Path& folder);
+  Program(tasks::TaskServiceSetup setup, const engines::EnginePaths& engines, const Path& folder,
+          const project::ServiceAddresses& addresses);
 
   void set_up(const Path& folder);
   void stop_generation();
@@ -40,8 +49,16 @@ struct Program {
 };
 
 Program::Program(tasks::TaskServiceSetup setup, const engines::EnginePaths& engines,
-                 const Path& folder)
-    : tasks(std::move(setup)),
+                 const Path& folder, const project::ServiceAddresses& addresses)
+    : tasks([&] {
+        // What hears of the runs is made below, and long before the first one.
+        setup.observers = {
+            [this](const tasks::TaskRecord& task) { return services->reports.observe(task); },
+            [this](const tasks::TaskRecord& task) {
+              return statistics::observe_run(services->statistics, task);
+            }};
+        return std::move(setup);
+      }()),
       services(new commands::Services{
           .tasks = tasks,
           .events = commands::EventSender([this](std::string_view event, std::string payload) {
@@ -51,7 +68,13 @@ Program::Program(tasks::TaskServiceSetup setup, const engines::EnginePaths& engi
           }),
           .desktop = gtk_desktop([this] { return window.widget(); }),
           .engines = engines,
-          .web_asset = [](const std::string& name) { return web_asset_text(name); }}),
+          .web_asset = [](const std::string& name) { return web_asset_text(name); },
+          .reports = reports::FailureRegistry(addresses.statistics_and_reports),
+          .statistics = statistics::StatisticsService(
+              {.address = addresses.statistics_and_reports, .shows_events = shows_statistics()}),
+          .updates = updates::UpdateService({.address = addresses.updates,
+                                             .cloud_drive = addresses.cloud_drive,
+                                             .cache_file = folder / "update-notice.json"})}),
       window({.services = services,
               .data_folder = folder,
               .is_working = [this] { return tasks.is_running(); },
@@ -97,7 +120,10 @@ Result<> run() {
   auto setup = TRY(tasks::generation_setup(folder, engines));
   setup.shows_other_programs = true;
   // Never destroyed: a command that hangs on an engine still uses it.
-  auto& program = *new Program(std::move(setup), engines, folder);
+  const auto settings = project::load_app_settings();
+  const auto addresses = settings ? settings->addresses : std::nullopt;
+  auto& program = *new Program(std::move(setup), engines, folder,
+                               addresses.value_or(project::ServiceAddresses()));
   program.set_up(folder);
   const std::function<void()> show = [&] {
     if (first->take_requests()) program.window.raise();

@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "base/cancel_token.h"
+#include "base/cut_text.h"
 #include "base/engine_failure.h"
 #include "base/numbers.h"
 #include "base/result.h"
@@ -88,6 +89,9 @@ TEST(Text, CountsCharactersNotBytes) {
   EXPECT_EQ(last_characters("a中文", 2), "中文");
   EXPECT_EQ(first_characters("a中文", 2), "a中");
   EXPECT_EQ(last_characters("a中文", 9), "a中文");
+  EXPECT_EQ(first_bytes("a中文", 6), "a中");
+  EXPECT_EQ(last_bytes("a中文", 5), "文");
+  EXPECT_EQ(last_bytes("a中文", 7), "a中文");
   for (const char* bad :
        {"\xc0\xaf", "\xed\xa0\x80", "\xf4\x90\x80\x80", "\xe4\xb8", "\x80", "12345678\xff"})
     EXPECT_FALSE(is_utf8(bad));

@@ -11,6 +11,7 @@
 #include "commands/exports/video.h"
 #include "commands/exports/web_page.h"
 #include "commands/failures/explain.h"
+#include "commands/failures/report.h"
 #include "commands/imports/gaussian_import.h"
 #include "commands/inputs/materials.h"
 #include "commands/inputs/picked_paths.h"
@@ -22,6 +23,7 @@
 #include "commands/models/preview.h"
 #include "commands/phone/phone_events.h"
 #include "commands/phone/phone_link.h"
+#include "commands/program/program.h"
 #include "commands/projects/delete_project.h"
 #include "commands/projects/detail.h"
 #include "commands/projects/open_location.h"
@@ -74,6 +76,9 @@ const Command kCommands[] = {
     COMMAND(write_gaussian_model_export_chunk),
     // failures/
     COMMAND(explain_failure),
+    COMMAND(offers_error_report),
+    COMMAND(prepare_error_report),
+    COMMAND(send_error_report),
     // imports/
     COMMAND(begin_gaussian_import),
     COMMAND(cancel_gaussian_import),
@@ -115,6 +120,11 @@ const Command kCommands[] = {
     COMMAND(phone_link_start),
     COMMAND(phone_link_status),
     COMMAND(phone_link_stop),
+    // program/
+    COMMAND(check_app_update),
+    COMMAND(get_program_info),
+    COMMAND(initialize_telemetry),
+    COMMAND(set_telemetry_consent),
     // projects/
     COMMAND(delete_project),
     COMMAND(estimate_project_runtime),

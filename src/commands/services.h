@@ -13,7 +13,10 @@
 #include "mcp/agent_server.h"
 #include "mcp/exports/model_exports.h"
 #include "phone_link/controller.h"
+#include "reports/failure_registry.h"
+#include "statistics/statistics_service.h"
 #include "tasks/task_service.h"
+#include "updates/update_service.h"
 
 namespace torvane::commands {
 
@@ -31,6 +34,10 @@ struct Services {
   std::function<std::optional<std::string>(const std::string&)> web_asset = [](const std::string&) {
     return std::nullopt;
   };
+  // These three have addresses; without them they do nothing.
+  reports::FailureRegistry reports{""};
+  statistics::StatisticsService statistics{{}};
+  updates::UpdateService updates{{}};
   OpenModels models = {};
   imports::GaussianImports imports{[this]() -> ServiceResult<std::shared_ptr<const void>> {
     auto hold = tasks.hold_generations("已有 Gaussian 导入正在进行，请等待完成后再启动任务");

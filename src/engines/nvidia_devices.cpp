@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/cut_text.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "engines/health_log.h"
@@ -24,9 +25,7 @@ std::string log_field(std::string text) {
   std::ranges::replace(text, '\r', ' ');
   std::ranges::replace(text, '\n', ' ');
   if (text.size() <= 4096) return text;
-  size_t end = 4096;
-  while ((static_cast<uint8_t>(text[end]) & 0xC0) == 0x80) --end;
-  return text.substr(0, end) + "…";
+  return std::string(first_bytes(text, 4096)) + "…";
 }
 
 std::optional<std::string> if_present(std::string_view text) {

@@ -65,7 +65,7 @@ class Exchange {
     set(CURLOPT_URL, url.c_str());
     set(CURLOPT_PROTOCOLS_STR, "http,https");
     set(CURLOPT_NOSIGNAL, 1L);
-    set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(call_.connect_time.count()));
+    set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(call_.patience.connecting.count()));
     set(CURLOPT_LOW_SPEED_LIMIT, 1L);
     set(CURLOPT_LOW_SPEED_TIME, kSilentSeconds);
     set(CURLOPT_MAXFILESIZE_LARGE, static_cast<curl_off_t>(call_.limit));
@@ -122,7 +122,7 @@ class Exchange {
 
 Result<HttpAnswer> call_server(const HttpCall& call, const Take& take, const CancelToken& cancel) {
   std::optional<Clock::time_point> end;
-  if (call.time) end = Clock::now() + *call.time;
+  if (call.patience.all) end = Clock::now() + *call.patience.all;
   std::string url = call.url;
   for (int followed = 0;; ++followed) {
     Exchange exchange(call, take, cancel);

@@ -2,7 +2,7 @@
 // or for whoever is named in the file that SSL_CERT_FILE names. Limits of size and time stand here,
 // once.
 //
-//   const HttpAnswer answer = TRY(call_server({.url = url, .time = 10s, .limit = 65'536}));
+//   const HttpAnswer answer = TRY(call_server({.url = url, .limit = 65'536}));
 #pragma once
 
 #include <chrono>
@@ -13,13 +13,17 @@
 
 namespace torvane::net {
 
+struct Patience {
+  std::chrono::milliseconds connecting = std::chrono::seconds(30);
+  // For the whole exchange. Without one it may take its time, as long as something comes.
+  std::optional<std::chrono::milliseconds> all = {};
+};
+
 struct HttpCall {
   std::string url;
   std::vector<HttpHeader> headers = {};
   std::optional<std::string> body = {};  // is posted; without one the call is a GET
-  std::chrono::milliseconds connect_time = std::chrono::seconds(30);
-  // For the whole exchange. Without one it may take its time, as long as something comes.
-  std::optional<std::chrono::milliseconds> time = {};
+  Patience patience = {};
   uint64_t limit = 0;  // of the answer's body
   // Redirects are followed at most so often, and only to addresses that this agrees to. The last
   // answer counts, even when it is one more redirect.

@@ -70,7 +70,7 @@ TEST(HttpClient, GivesUpOnServersThatAreSlowOrCannotBeTrusted) {
   };
   {
     const TestServer slow(wait);
-    const auto late = call_server({.url = slow.url("/"), .time = 300ms});
+    const auto late = call_server({.url = slow.url("/"), .patience = {.all = 300ms}});
     EXPECT_EQ(late.error().io_kind(), IoKind::kTimedOut);
     end->count_down();
   }

@@ -7,12 +7,16 @@
 #include <mutex>
 
 #include "base/base64.h"
+#include "net/http_client.h"
 #include "net/http_server.h"
 #include "net/server_threads.h"
 #include "platform/files.h"
 #include "platform/temporary_folder.h"
 
 namespace torvane::net {
+
+// For those who call it: however busy the machine is.
+inline const Patience kEndlessPatience{std::chrono::minutes(5), std::chrono::minutes(5)};
 
 class TestServer {
  public:

@@ -12,11 +12,17 @@ JSON_RECORD(McpSettings, defaulted("enabled", &McpSettings::enabled),
 JSON_RECORD(HardwareSettings, optional("defaultGpu", &HardwareSettings::default_gpu),
             defaulted("askOnMultipleGpus", &HardwareSettings::ask_on_multiple_gpus));
 
+JSON_RECORD(ServiceAddresses,
+            sparse("statisticsAndReports", &ServiceAddresses::statistics_and_reports),
+            sparse("updates", &ServiceAddresses::updates),
+            sparse("cloudDrive", &ServiceAddresses::cloud_drive));
+
 JSON_RECORD(AppSettings, defaulted("mcp", &AppSettings::mcp),
             defaulted("schemaVersion", &AppSettings::schema_version),
             defaulted("projectsRoot", &AppSettings::projects_root),
             defaulted("plannerEnabled", &AppSettings::planner_enabled),
-            defaulted("hardware", &AppSettings::hardware));
+            defaulted("hardware", &AppSettings::hardware),
+            optional("addresses", &AppSettings::addresses));
 
 Result<AppSettings> load_app_settings() {
   auto loaded = load_json_document<AppSettings>(TRY(app_data_dir()) / "settings.json");

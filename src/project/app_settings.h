@@ -23,6 +23,14 @@ struct HardwareSettings {
   static const json::Type& json();
 };
 
+// Whom this program may talk to: web addresses, empty at first. What has none is not offered.
+struct ServiceAddresses {
+  std::string statistics_and_reports;
+  std::string updates;      // the list of releases
+  std::string cloud_drive;  // the host on which releases may lie besides the one of that list
+  static const json::Type& json();
+};
+
 struct AppSettings {
   static constexpr uint32_t kCurrentSchema = 2;
 
@@ -31,6 +39,7 @@ struct AppSettings {
   Path projects_root;
   bool planner_enabled = true;
   HardwareSettings hardware;
+  std::optional<ServiceAddresses> addresses;  // people write them by hand
   static const json::Type& json();
 };
 

@@ -83,7 +83,6 @@ void end_record(TaskRecord& task, const Result<PipelineResult>& result) {
   run.error = task.error;
   run.ended_at = task.updated_at = now();
   task.eta_seconds.reset();
-  ++task.revision;
 }
 
 }  // namespace
@@ -97,6 +96,7 @@ TaskService::Run::Run(TaskService& service, const TaskRecord& task, platform::Fi
   context.events = [&service, this](const process::ProcessEvent& event) {
     service.apply(*this, event);
   };
+  for (const ObserveRun& observe : service.setup_.observers) observers.push_back(observe(task));
 }
 
 void TaskService::Run::save_soon() {
@@ -179,6 +179,7 @@ void TaskService::apply(Run& run, PipelineEvent event) {
   });
   if (!applied) return;
   run.journal.record(event);
+  for (const auto& observer : run.observers) observer->hear(event);
   news_.add_event(event);
   {
     std::lock_guard lock(run.mutex);
@@ -224,9 +225,10 @@ void TaskService::finish(Run& run, const Result<PipelineResult>& result) {
     const auto elapsed = Run::Clock::now() - run.start;
     task->elapsed_ms = task->elapsed_offset_ms +
                        std::chrono::duration_cast<std::chrono::milliseconds>(elapsed).count();
+    end_record(*task, result);
+    for (const auto& observer : run.observers) observer->end(*task, result);
     store_.change(run.task_id, [&](TaskRecord& latest) {
-      task->revision = latest.revision;  // the user may have cancelled meanwhile
-      end_record(*task, result);
+      task->revision = latest.revision + 1;  // the user may have cancelled meanwhile
       latest = *task;
     });
     settle_project(*task);

@@ -21,6 +21,7 @@ struct TaskService::Run {
   activity::ActivityJournal journal;
   process::RunContext context;
   pipeline::RunProgress progress;
+  std::vector<std::unique_ptr<RunObserver>> observers;
 
   std::mutex mutex;  // over the members below
   std::condition_variable_any news;

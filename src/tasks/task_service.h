@@ -15,6 +15,7 @@
 #include "project/project_metadata.h"
 #include "tasks/caller.h"
 #include "tasks/request_parameters.h"
+#include "tasks/run_observer.h"
 #include "tasks/running_task.h"
 #include "tasks/task_news.h"
 #include "tasks/task_store.h"
@@ -44,6 +45,8 @@ struct TaskServiceSetup {
   RunWork work;
   InputCheck check_inputs;
   ReshootCheck check_reshoot;
+  // Each of them gets every run.
+  std::vector<ObserveRun> observers = {};
   // The generation of another program is listed, followed and stopped like an own one, and becomes
   // an own task when it has ended. For programs that show all there is.
   bool shows_other_programs = false;

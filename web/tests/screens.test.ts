@@ -36,6 +36,11 @@ const screens: [string, string, ((page: Page) => Promise<unknown>)?][] = [
   ['not-begun', 'not_begun', open('Courtyard walk')],
   ['stopped', '', open('Harbour')],
   ['out-of-memory', 'out_of_memory', open('Courtyard walk')],
+  ['report', 'out_of_memory', async (page) => {
+    await open('Courtyard walk')(page);
+    await page.getByRole('button', { name: 'Send report…' }).click();
+    await page.locator('dialog pre').waitFor();
+  }],
   ['too-few-fit', 'too_few_fit', open('Courtyard walk')],
   ['disk-full', 'disk_full', open('Courtyard walk')],
   ['model-select', '', with_tool(2)],
@@ -48,6 +53,7 @@ const screens: [string, string, ((page: Page) => Promise<unknown>)?][] = [
   ['settings', 'two_cards', footer(1)],
   ['settings-engine-missing', 'no_engine', footer(1)],
   ['settings-update', 'update', footer(1)],
+  ['settings-no-addresses', 'no_addresses', footer(1)],
 ];
 
 const windows = [

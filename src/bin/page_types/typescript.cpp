@@ -121,7 +121,9 @@ std::string Records::member(const Field& field) {
   const bool is_certain = field.presence == Presence::kRequired ||
                           (!sent_by_pages_ && (field.presence == Presence::kDefaulted ||
                                                field.presence == Presence::kNullable));
-  return fmt::format("  {}{}: {}{};\n", field.key, is_certain && !field.read_only ? "" : "?",
+  const std::string key =
+      field.key.contains('-') ? fmt::format("'{}'", field.key) : std::string(field.key);
+  return fmt::format("  {}{}: {}{};\n", key, is_certain && !field.read_only ? "" : "?",
                      name(type.kind == Kind::kOptional ? type.element() : type),
                      may_be_null ? " | null" : "");
 }

@@ -147,6 +147,11 @@ Result<PreparedVideoFrames> prepare_video_frames(const engines::EnginePaths& eng
   FramePlan plan = exact_times ? TRY(plan_by_exact_times(engines, preparation, counted, run))
                                : TRY(plan_by_count(engines, preparation, counted, run));
   report(run, PipelineStage::kPlanningFrames, describe(plan, info), 1.0f);
+  const auto metrics = [&] {
+    return compute_frame_plan_metrics(preparation.quality, counted, plan,
+                                      replaces_rate(preparation));
+  };
+  if (preparation.planned) preparation.planned(metrics());
   if (counted.total_frames < info.total_frames / 10 * 9)
     run.report({.message = fmt::format("视频不完整，可能没有复制完：{}。将使用其中已有的画面。",
                                        shown(preparation.video)),
@@ -180,8 +185,7 @@ Result<PreparedVideoFrames> prepare_video_frames(const engines::EnginePaths& eng
                     1.0f);
   return PreparedVideoFrames{.info = info,
                              .plan = plan,
-                             .metrics = compute_frame_plan_metrics(
-                                 preparation.quality, counted, plan, replaces_rate(preparation)),
+                             .metrics = metrics(),
                              .frame_count = extracted.count,
                              .mask_count = extracted.masks ? extracted.count : 0,
                              .image_format = extracted.masks ? "png" : "jpeg",

@@ -19,6 +19,8 @@ struct VideoPreparation {
   // What the user has decided about frames.
   std::optional<presets::GenerationPolicy> policy;
   std::optional<double> removal_fps;
+  // Hears what is planned before the frames are taken; may be empty.
+  std::function<void(const PlannerFramePlanMetrics&)> planned = {};
 };
 
 struct PreparedVideoFrames {

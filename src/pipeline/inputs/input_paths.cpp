@@ -21,13 +21,6 @@ MaterialInput material(Source source) {
   return {.id = platform::random_uuid().text(), .source = {std::move(source)}};
 }
 
-// The paths as the user knows them: a folder is one of them, not its pictures.
-std::vector<Path> given_paths(const InputSource& source) {
-  if (const auto* video = std::get_if<VideoFile>(&source.value)) return {video->path};
-  if (const auto* folder = std::get_if<ImageFolder>(&source.value)) return {folder->path};
-  return std::get<ImageFiles>(source.value).paths;
-}
-
 Result<std::vector<Path>> paths_of(const ColmapInput& input) {
   std::vector<Path> paths = {input.model, input.images};
   if (const auto& database = input.database) {
@@ -84,6 +77,12 @@ Result<std::vector<MaterialInput>> classify_material_paths(const std::vector<Pat
     real.push_back(TRY_CONTEXT(platform::real_path(path), "path=" + shown(path)));
   TRY(screen_material_paths(real));
   return classify_input_paths(real);
+}
+
+std::vector<Path> given_paths(const InputSource& source) {
+  if (const auto* video = std::get_if<VideoFile>(&source.value)) return {video->path};
+  if (const auto* folder = std::get_if<ImageFolder>(&source.value)) return {folder->path};
+  return std::get<ImageFiles>(source.value).paths;
 }
 
 Result<std::vector<Path>> list_input_sources(const InputSource& source) {

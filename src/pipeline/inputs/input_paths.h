@@ -16,6 +16,9 @@ Result<std::vector<MaterialInput>> classify_input_paths(const std::vector<Path>&
 // The same for the desktop program, which refuses more beforehand: screen_material_paths().
 Result<std::vector<MaterialInput>> classify_material_paths(const std::vector<Path>& paths);
 
+// The paths as the user knows them: a folder is one of them, not its pictures.
+std::vector<Path> given_paths(const InputSource& source);
+
 // The source's files as they are given: a video, or pictures in the order in which they are
 // numbered.
 Result<std::vector<Path>> list_input_sources(const InputSource& source);

@@ -1,5 +1,6 @@
 #include "media/source_images.h"
 
+#include "base/log.h"
 #include "base/sha256.h"
 #include "base/text.h"
 #include "engines/colmap/panorama_support.h"
@@ -16,6 +17,7 @@
 #include "pipeline/recovery/prepared_inputs.h"
 #include "pipeline/run/checkpoint.h"
 #include "pipeline/stages/stages.h"
+#include "pipeline/state/run_documents.h"
 #include "platform/files.h"
 #include "process/adjusted_progress.h"
 
@@ -82,6 +84,21 @@ Result<> share_pictures(const Run& run, const media::WorkingImages& images, size
   return {};
 }
 
+// For the statistics, which can't tell the plans of several sources as one. It is kept at once, so
+// that a run that fails while it takes the frames tells it, too.
+void record_frame_plan(Run& run, const SourceCheckpoint& source,
+                       const media::PlannerFramePlanMetrics& plan) {
+  if (std::get<MaterialInputs>(run.inputs().request.value).items.size() != 1) return;
+  auto& telemetry = run.inputs().telemetry;
+  if (!telemetry) telemetry.emplace();
+  telemetry->source_id = source.id;
+  telemetry->source_identity = source.identity;
+  telemetry->frame_plan = plan;
+  if (const auto saved = save_pipeline_state(run.paths, run.state); !saved)
+    log::warning("pipeline", "Could not save source telemetry observation: {}",
+                 saved.error().text());
+}
+
 Result<> take_frames(Run& run, const MaterialInput& material, size_t index,
                      const media::WorkingImages& images, SourceCheckpoint& source) {
   const Path& video = source.originals.front();
@@ -97,18 +114,13 @@ Result<> take_frames(Run& run, const MaterialInput& material, size_t index,
        .info = source.video,
        .size = media::PictureSize{size.sfm_width, size.sfm_height},
        .policy = run.state.generation_policy,
-       .removal_fps = material.frame_removal_fps},
+       .removal_fps = material.frame_removal_fps,
+       .planned = [&](const auto& plan) { record_frame_plan(run, source, plan); }},
       run.context));
   source.working_dimensions = {size.sfm_width, size.sfm_height};
   source.frames = frame_state(frames.plan, frames.frame_count, frames.mask_count);
   source.frames->image_format = frames.image_format;
-  if (std::get<MaterialInputs>(run.inputs().request.value).items.size() == 1) {
-    auto& telemetry = run.inputs().telemetry;
-    if (!telemetry) telemetry.emplace();
-    telemetry->source_id = source.id;
-    telemetry->source_identity = source.identity;
-    telemetry->frame_plan = frames.metrics;
-  }
+  record_frame_plan(run, source, frames.metrics);
 
   TRY(share_pictures(run, images, index, source));
   if (frames.plan.selected_frames.empty()) return {};  // taken at a rate, wherever they fell

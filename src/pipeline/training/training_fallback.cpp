@@ -1,6 +1,7 @@
 #include "pipeline/training/training_fallback.h"
 
 #include "activity/redaction.h"
+#include "base/cut_text.h"
 #include "pipeline/training/trainer_run.h"
 
 namespace torvane::pipeline {
@@ -39,14 +40,10 @@ Error with_earlier_failure(const Run& run, const Error& error,
                            const std::optional<Error>& earlier) {
   if (!earlier || error.is_cancelled()) return error;
   constexpr size_t kMostBytes = 2048;
-  std::string text = activity::redact_log_text(earlier->text(),
-                                               activity::collect_private_tokens({run.paths.root}));
-  if (text.size() > kMostBytes) {
-    size_t end = kMostBytes;
-    while ((text[end] & 0xC0) == 0x80) --end;  // not within a character
-    text.resize(end);
-  }
-  return error.with_context("#previous_attempt_context_only=true\n" + text);
+  const std::string text = activity::redact_log_text(
+      earlier->text(), activity::collect_private_tokens({run.paths.root}));
+  return error.with_context("#previous_attempt_context_only=true\n" +
+                            std::string(first_bytes(text, kMostBytes)));
 }
 
 }  // namespace torvane::pipeline

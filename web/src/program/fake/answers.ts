@@ -122,6 +122,7 @@ export const answers: Record<string, Answer> = {
   initialize_telemetry: () => world.telemetry,
   set_telemetry_consent: ({ enabled }: { enabled: boolean }) =>
     Object.assign(world.telemetry, { analyticsEnabled: enabled }),
+  get_program_info: () => world.program,
   check_app_update: () => world.update,
 
   get_shared_task: ({ taskId }: { taskId: string }) => find_task(taskId),
@@ -152,11 +153,13 @@ export const answers: Record<string, Answer> = {
   },
   open_project_location: () => null,
   reveal_file: () => null,
+  offers_error_report: () => world.telemetry.deliveryStatus === 'configured',
   prepare_error_report: ({ failureId }: { failureId: string }) => ({
     draftId: id(8000),
     report: {
       schemaVersion: 1,
       reportId: failureId,
+      timestamp: '2027-01-02T10:11:12Z',
       appVersion: '0.9.1',
       stage: 'trainingSplats',
       engine: 'brush',
@@ -164,6 +167,12 @@ export const answers: Record<string, Answer> = {
       reason: 'The graphics device ran out of memory.',
       detail: 'allocation of 1.2 GiB failed',
       logTail: world.log,
+      logsTruncated: false,
+      environment: {
+        system: { name: 'debian', version: '12', arch: 'x86_64' },
+        gpus: [{ name: 'GeForce 4070', driverVersion: '580.65', totalMemoryMb: 12282, computeCapability: '8.9' }],
+        actualDevice: 'GeForce 4070',
+      },
     },
   }),
   send_error_report: () => ({ reportId: id(8001), accepted: true }),

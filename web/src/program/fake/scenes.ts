@@ -146,6 +146,10 @@ export const scenes: Record<string, () => void> = {
     };
   },
   read_only_folder: () => void (world.chosen = ['/media/read-only']),
+  no_addresses() {
+    world.program.checksForUpdates = false;
+    world.telemetry.deliveryStatus = 'notConfigured';
+  },
   update() {
     world.update = {
       ...world.update,

@@ -1,12 +1,14 @@
 // The stand-in's memory: a few models like those that people make.
-import type { TelemetryStatus, UpdateCheckReply } from '../by_hand';
 import type {
   AppSettings,
   EngineCheck,
   GpuSettings,
+  ProgramInfo,
   ProjectSummary,
   TaskRecord,
+  TelemetryStatus,
   TrainerGpuDevice,
+  UpdateCheckReply,
 } from '../records';
 
 const day = 86_400_000;
@@ -137,6 +139,7 @@ export const world = {
   ],
   tasks: [task(harbour, { status: 'interrupted', stage: 'matching', progress: 38 })],
   log: Array.from({ length: 40 }, (_, at) => `[12:${String(at + 10)}:07] iteration ${at * 160}, 148,201 splats, 21.4 steps/s`).join('\n'),
+  program: { version: '0.9.1', checksForUpdates: true } as ProgramInfo,
   telemetry: { analyticsEnabled: false, consentDecided: true, deliveryStatus: 'configured' } as TelemetryStatus,
   update: {
     currentVersion: '0.9.1',
