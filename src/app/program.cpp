@@ -70,8 +70,10 @@ Program::Program(tasks::TaskServiceSetup setup, const engines::EnginePaths& engi
           .engines = engines,
           .web_asset = [](const std::string& name) { return web_asset_text(name); },
           .reports = reports::FailureRegistry(addresses.statistics_and_reports),
-          .statistics = statistics::StatisticsService(
-              {.address = addresses.statistics_and_reports, .shows_events = shows_statistics()}),
+          .statistics =
+              statistics::StatisticsService({.folder = project::app_data_dir().value_or(""),
+                                             .address = addresses.statistics_and_reports,
+                                             .shows_events = shows_statistics()}),
           .updates = updates::UpdateService({.address = addresses.updates,
                                              .cloud_drive = addresses.cloud_drive,
                                              .cache_file = folder / "update-notice.json"})}),

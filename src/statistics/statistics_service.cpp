@@ -40,9 +40,7 @@ std::string local_date() {
 StatisticsService::StatisticsService(Setup setup)
     : setup_(std::move(setup)),
       delivery_(delivery_by(setup_)),
-      worker_([this](const std::stop_token& over) { work(over); }) {
-  if (!setup_.folder) settings_error_ = setup_.folder.error().text();
-}
+      worker_([this](const std::stop_token& over) { work(over); }) {}
 
 StatisticsService::~StatisticsService() {
   ++epoch_;
@@ -54,8 +52,8 @@ StatisticsService::~StatisticsService() {
 Result<> StatisticsService::load() {
   if (config_) return {};
   const auto loaded = [&]() -> Result<> {
-    if (!setup_.folder) return fail("无法初始化匿名统计设置");
-    auto config = project::load_json_document<TelemetryConfig>(*setup_.folder / "telemetry.json");
+    if (setup_.folder.empty()) return fail("无法初始化匿名统计设置");
+    auto config = project::load_json_document<TelemetryConfig>(setup_.folder / "telemetry.json");
     if (!config && !config.error().is_not_found()) return fail(config.error());
     const bool is_new = !config;
     if (is_new) config = TelemetryConfig{.install_id = platform::random_uuid()};
@@ -72,9 +70,9 @@ Result<> StatisticsService::load() {
 }
 
 Result<> StatisticsService::save(const TelemetryConfig& config) const {
-  if (!setup_.folder) return fail("无法初始化匿名统计设置");
-  TRY(platform::create_folders(*setup_.folder));
-  return project::save_json_document(*setup_.folder / "telemetry.json", config);
+  if (setup_.folder.empty()) return fail("无法初始化匿名统计设置");
+  TRY(platform::create_folders(setup_.folder));
+  return project::save_json_document(setup_.folder / "telemetry.json", config);
 }
 
 void StatisticsService::stop_for(const Error& failure) {

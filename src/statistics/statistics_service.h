@@ -13,7 +13,6 @@
 #include "base/cancel_token.h"
 #include "json/json.h"
 #include "net/http_client.h"
-#include "project/folders.h"
 #include "statistics/event.h"
 
 namespace torvane::statistics {
@@ -43,7 +42,7 @@ struct TelemetryStatus {
 class StatisticsService {
  public:
   struct Setup {
-    Result<Path> folder;        // the application's own
+    Path folder = {};           // the application's own; without one nothing is sent
     std::string address;        // an https one; otherwise nothing is sent
     bool shows_events = false;  // on standard error, in place of sending them
     net::Patience patience = {std::chrono::seconds(4), std::chrono::seconds(4)};

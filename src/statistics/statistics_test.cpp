@@ -43,7 +43,7 @@ TEST_F(Statistics, GoNowhereWithoutConsent) {
   const TestServer server(accept);
   StatisticsService statistics(sends_to(server));
   const TelemetryStatus first = statistics.initialize();
-  EXPECT_FALSE(first.analytics_enabled);
+  EXPECT_FALSE(first.analytics_enabled || first.settings_error);
   EXPECT_TRUE(first.consent_decided);
   EXPECT_EQ(first.delivery_status, TelemetryDeliveryStatus::kConfigured);
   EXPECT_THAT(saved(), HasSubstr("\"schemaVersion\": 4"));
@@ -117,7 +117,7 @@ TEST_F(Statistics, KeepTheirSettings) {
   EXPECT_FALSE(confused.set_consent(true).analytics_enabled);
   EXPECT_EQ(saved(), broken);
 
-  const TelemetryStatus homeless = StatisticsService({.folder = fail("nowhere")}).initialize();
+  const TelemetryStatus homeless = StatisticsService(StatisticsService::Setup()).initialize();
   EXPECT_THAT(*homeless.settings_error, HasSubstr("无法初始化匿名统计设置"));
 }
 
