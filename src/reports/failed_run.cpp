@@ -64,7 +64,7 @@ Log read_logs(const activity::RunLogs& logs) {
                           : activity::read_registered_log_tail(*log, log->end.value_or(log->start),
                                                                kLongestLog - used, kLongestLog);
     all.truncated |= !tail || tail->truncated;
-    if (tail) all.text = title + tail->text + '\n' + all.text;
+    if (tail && !tail->text.empty()) all.text = title + tail->text + '\n' + all.text;
   }
   return all;
 }
