@@ -1,0 +1,3 @@
+"""Projects that add new captures to a finished one."""
+
+LAYOUTS = {}
