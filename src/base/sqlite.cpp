@@ -122,6 +122,8 @@ std::optional<std::string_view> SqliteQuery::bytes(int column) const {
   return bytes ? std::string_view(bytes, size) : std::string_view();
 }
 
+int SqliteQuery::columns() const { return sqlite3_column_count(statement_.get()); }
+
 SqliteQuery::Type SqliteQuery::type(int column) const {
   switch (sqlite3_column_type(statement_.get(), column)) {
     case SQLITE_INTEGER:

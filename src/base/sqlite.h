@@ -54,6 +54,7 @@ class SqliteQuery {
   }
   Result<std::string_view> checked_text(int column) const;
 
+  int columns() const;  // of every row
   // How the value is stored; what the column was declared as doesn't matter.
   enum class Type { kInteger, kReal, kText, kBytes, kNull };
   Type type(int column) const;

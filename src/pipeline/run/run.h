@@ -26,6 +26,8 @@ struct Run {
   ManifestCapture manifests = {};
   std::string_view colmap_log = "colmap.log";
   std::optional<Path> begun_model = {};  // that the mapper is to go on with
+  // Where a project of an earlier version has what its training goes on with.
+  std::optional<Path> saved_model = {}, saved_dataset = {};
 
   InputCheckpoint& inputs() { return *state.inputs; }
   const InputCheckpoint& inputs() const { return *state.inputs; }
@@ -57,8 +59,10 @@ struct Run {
   }
   Path database() const { return paths.colmap_dir / "database.db"; }
   // The sparse model that everything after the reconstruction is made from.
-  Path authoritative_model() const { return paths.colmap_dir / "authoritative"; }
-  Path dataset() const { return paths.brush_dir / "dataset"; }
+  Path authoritative_model() const {
+    return saved_model.value_or(paths.colmap_dir / "authoritative");
+  }
+  Path dataset() const { return saved_dataset.value_or(paths.brush_dir / "dataset"); }
 };
 
 }  // namespace torvane::pipeline

@@ -1,42 +1,15 @@
-#include "engines/brush_run.h"
 #include "pipeline/artifacts/stage_manifests.h"
-#include "pipeline/run/sparse_model.h"
 #include "pipeline/stages/stages.h"
 #include "pipeline/state/run_documents.h"
 #include "pipeline/training/initial_model.h"
+#include "pipeline/training/trained_model.h"
 #include "pipeline/training/trainer_run.h"
 #include "pipeline/training/trainer_settings.h"
 #include "pipeline/training/training_fallback.h"
 #include "platform/files.h"
-#include "reconstruction/colmap/model_reader.h"
 
 namespace torvane::pipeline {
 namespace {
-
-using reconstruction::IdentifiedGaussian;
-
-struct TrainedModel {
-  Path file;
-  IdentifiedGaussian facts;
-};
-
-Result<TrainedModel> prove_model(const Run& run, const Path& file) {
-  const auto facts =
-      TRY_CONTEXT(reconstruction::compute_gaussian_identity(file, run.cancel()),
-                  "training_preparation_operation=validate_gaussian\npath_role=brush_candidate\n"
-                  "io_substep=read_and_validate");
-  return TrainedModel{.file = file, .facts = facts};
-}
-
-// The model of an earlier run that ended before it was published, even if that run had no time to
-// say that it was finished: a training that fails leaves no model.
-std::optional<TrainedModel> find_finished_model(const Run& run) {
-  if (!run.state.brush_training.resolved) return std::nullopt;
-  const auto file = engines::find_trainer_export(training_folder(run.paths, run.state));
-  if (!file) return std::nullopt;
-  auto model = prove_model(run, *file);
-  return model ? std::optional(*std::move(model)) : std::nullopt;
-}
 
 Result<Path> train_model(Run& run) {
   const engines::TrainingGpu gpu = engines::choose_training_gpu(run.state.resolved_hardware, {});
@@ -48,25 +21,6 @@ Result<Path> train_model(Run& run) {
                       .fraction = 0,
                       .message = "训练图片准备完成，即将启动训练"});
   return run_brush_training(run, gpu, initialization);
-}
-
-// What publication needs to know.
-Result<> hand_over(Run& run, const TrainedModel& model) {
-  const Path sparse_model = TRY(current_sparse_model(run));
-  project::ProjectOutput output{.final_ply = run.paths.root / run.project.model,
-                                .file_size = model.facts.file_size,
-                                .splat_count = model.facts.identity.splat_count};
-  for (const SourceCheckpoint& source : run.inputs().sources)
-    output.input_images += source.names.size();
-  output.registered_images =
-      TRY(reconstruction::read_colmap_count_header(sparse_model / "images.bin"));
-  output.points3d = TRY(reconstruction::read_colmap_count_header(sparse_model / "points3D.bin"));
-  if (output.input_images > 0)
-    output.registered_ratio = static_cast<double>(output.registered_images) / output.input_images;
-  run.candidate = model.file;
-  run.state.validated_output = std::move(output);
-  run.state.brush_complete = true;
-  return {};
 }
 
 }  // namespace

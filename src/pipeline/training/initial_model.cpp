@@ -43,11 +43,7 @@ Result<Path> prepare_splats(const Run& run, const GaussianSnapshotSeed& seed) {
   if (!placement) return source;
   const Path placed = run.paths.brush_dir / kPlacedSplats;
   TRY(platform::remove_file(placed));
-  const reconstruction::ModelEdits edits{
-      .transform = reconstruction::from_file_frame(placement->rotation, placement->scale,
-                                                   placement->translation)};
-  TRY(TRY(reconstruction::ExportView::open(source, edits, run.cancel()))
-          .write_new(placed, run.cancel()));
+  TRY(write_placed_splats(source, *placement, placed, run.cancel()));
   return placed;
 }
 
@@ -80,13 +76,24 @@ Result<std::optional<TrustedInitialization>> place(Run& run) {
 
 }  // namespace
 
-Result<> archive_owned_initialization(const Run& run) {
+Result<> write_placed_splats(const Path& splats, const reconstruction::Similarity& placement,
+                             const Path& target, const CancelToken& cancel) {
+  const reconstruction::ModelEdits edits{
+      .transform = reconstruction::from_file_frame(placement.rotation, placement.scale,
+                                                   placement.translation)};
+  return TRY(reconstruction::ExportView::open(splats, edits, cancel)).write_new(target, cancel);
+}
+
+Result<> archive_owned_initialization(const Run& run,
+                                      const std::optional<TrustedInitialization>& kept) {
   if (!platform::path_exists(run.dataset())) return {};
   const auto owned =
       TRY(read_initialization_receipt(run.paths, run.state, run.dataset(), run.cancel()));
-  const auto files = TRY(check_training_initialization_ownership(run.paths.root, run.dataset(), {},
-                                                                 owned, run.cancel()));
+  const auto files = TRY(check_training_initialization_ownership(run.paths.root, run.dataset(),
+                                                                 kept, owned, run.cancel()));
   if (!files.empty()) TRY(move_away(run, files));
+  if (kept)
+    return save_training_initialization(run.paths, run.state, run.dataset(), {kept->identity});
   // It would speak of files that are gone, and be wrong for the next dataset.
   return platform::remove_file(initialization_receipt_file(run.dataset()));
 }

@@ -3,7 +3,6 @@
 #include <numeric>
 #include <unordered_map>
 
-#include "base/sha256.h"
 #include "json/json.h"
 #include "reconstruction/colmap/validation_error.h"
 
@@ -170,7 +169,7 @@ class Fingerprinter {
                 [&](const ColmapRows& row) -> Result<> {
                   digest.add_text("row");
                   for (size_t i = 0; i < columns.size(); ++i)
-                    TRY(hash_value(row.values(), static_cast<int>(i), digest));
+                    TRY(hash_database_value(row.values(), static_cast<int>(i), digest));
                   return {};
                 });
   }
@@ -198,32 +197,6 @@ class Fingerprinter {
                 });
   }
 
-  static Result<> hash_value(const SqliteQuery& row, int column, Sha256& digest) {
-    switch (row.type(column)) {
-      case SqliteQuery::Type::kNull:
-        digest.add_number('\0');
-        return {};
-      case SqliteQuery::Type::kInteger:
-        digest.add_number('\1');
-        digest.add_number(*row.integer(column));
-        return {};
-      case SqliteQuery::Type::kReal:
-        if (!std::isfinite(*row.real(column))) return artifact_unavailable_error();
-        digest.add_number('\2');
-        digest.add_number(*row.real(column));
-        return {};
-      case SqliteQuery::Type::kText:
-        digest.add_number('\3');
-        digest.add_text(*row.text(column));
-        return {};
-      case SqliteQuery::Type::kBytes:
-        digest.add_number('\4');
-        digest.add_text(*row.bytes(column));
-        return {};
-    }
-    __builtin_unreachable();
-  }
-
   const ColmapDatabase& database_;
   const CancelToken& cancel_;
   ColmapDatabaseFingerprint result_;
@@ -231,6 +204,32 @@ class Fingerprinter {
 };
 
 }  // namespace
+
+Result<> hash_database_value(const SqliteQuery& row, int column, Sha256& digest) {
+  switch (row.type(column)) {
+    case SqliteQuery::Type::kNull:
+      digest.add_number('\0');
+      return {};
+    case SqliteQuery::Type::kInteger:
+      digest.add_number('\1');
+      digest.add_number(*row.integer(column));
+      return {};
+    case SqliteQuery::Type::kReal:
+      if (!std::isfinite(*row.real(column))) return artifact_unavailable_error();
+      digest.add_number('\2');
+      digest.add_number(*row.real(column));
+      return {};
+    case SqliteQuery::Type::kText:
+      digest.add_number('\3');
+      digest.add_text(*row.text(column));
+      return {};
+    case SqliteQuery::Type::kBytes:
+      digest.add_number('\4');
+      digest.add_text(*row.bytes(column));
+      return {};
+  }
+  __builtin_unreachable();
+}
 
 Result<ColmapDatabaseFingerprint> fingerprint_colmap_database(const ColmapDatabase& database,
                                                               const CancelToken& cancel) {

@@ -4,6 +4,7 @@
 
 #include <map>
 
+#include "base/sha256.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/database.h"
 
@@ -29,6 +30,9 @@ struct ColmapDatabaseFingerprint {
 // images, not with their features.
 Result<ColmapDatabaseFingerprint> fingerprint_colmap_database(const ColmapDatabase& database,
                                                               const CancelToken& cancel = {});
+
+// Of the row that the query is at: equal values of different kinds differ.
+Result<> hash_database_value(const SqliteQuery& row, int column, Sha256& digest);
 
 // A fingerprint and the state of the file that it holds for.
 struct ValidatedColmapDatabase {

@@ -1,0 +1,139 @@
+#include "pipeline/earlier/saved_dataset.h"
+
+#include <cmath>
+
+#include "base/sha256.h"
+#include "media/pictures/cube_faces.h"
+#include "pipeline/reshoot/connection_proof.h"
+#include "project/document.h"
+#include "reconstruction/colmap/imported_input.h"
+#include "reconstruction/colmap/model_files.h"
+#include "reconstruction/colmap/panorama_manifest.h"
+#include "reconstruction/colmap/validated_model.h"
+#include "reconstruction/rotation.h"
+
+namespace torvane::pipeline {
+namespace {
+
+using reconstruction::ColmapImage;
+using reconstruction::ColmapSparseModel;
+using reconstruction::PanoramaFace;
+using reconstruction::Point;
+using reconstruction::Quaternion;
+using reconstruction::rotate_by_quaternion;
+using reconstruction::to_matrix;
+
+Quaternion rotation_of(const ColmapImage& image) {
+  const auto& [w, x, y, z] = image.rotation;
+  return {x, y, z, w};
+}
+
+// For numbers above 1 the tolerance is a share of them.
+bool is_close(const Point& point, const Point& expected, double tolerance) {
+  for (size_t i = 0; i < point.size(); ++i)
+    if (!(std::abs(point[i] - expected[i]) <= (std::abs(expected[i]) + 1) * tolerance))
+      return false;
+  return true;
+}
+
+// A rotation can be written with either sign.
+bool has_same_pose(const ColmapImage& image, const ColmapImage& source) {
+  double cosine = 0;
+  for (size_t i = 0; i < 4; ++i) cosine += image.rotation[i] * source.rotation[i];
+  return std::abs(1 - std::abs(cosine)) < 1e-8 &&
+         is_close(image.translation, source.translation, 1e-7);
+}
+
+bool is_face_of(const ColmapImage& image, const ColmapImage& panorama, std::string_view name) {
+  const auto face = std::ranges::find(media::kCubeFaces, name, &media::CubeFace::name);
+  if (face == media::kCubeFaces.end()) return false;
+  const auto& [w, x, y, z] = face->rotation;
+  const Quaternion turn = {x, y, z, w};
+  const auto expected = to_matrix(reconstruction::multiply(turn, rotation_of(panorama)));
+  const auto found = to_matrix(rotation_of(image));
+  for (size_t row = 0; row < 3; ++row)
+    for (size_t column = 0; column < 3; ++column)
+      if (!(std::abs(found[row][column] - expected[row][column]) <= 1e-7)) return false;
+  return is_close(image.translation, rotate_by_quaternion(turn, panorama.translation), 1e-7);
+}
+
+class Comparison {
+ public:
+  Comparison(const ColmapSparseModel& source, const std::vector<PanoramaFace>& faces) {
+    for (const ColmapImage& image : source.images) images_.emplace(image.name, &image);
+    for (const auto& point : source.points) points_.emplace(point.point3d_id, &point.position);
+    for (const PanoramaFace& face : faces) faces_.emplace(face.image_name, &face);
+  }
+
+  // No picture may come twice.
+  bool has_its_place(const ColmapImage& image) {
+    if (!seen_.insert(image.name).second) return false;
+    if (const ColmapImage* source = find(images_, image.name)) return has_same_pose(image, *source);
+    const PanoramaFace* face = find(faces_, image.name);
+    const ColmapImage* panorama = face ? find(images_, face->erp_name) : nullptr;
+    return panorama && is_face_of(image, *panorama, face->face);
+  }
+  bool all_pictures_are_there() const {
+    std::set<std::string_view> covered(seen_.begin(), seen_.end());
+    for (const auto& [name, face] : faces_) covered.insert(face->erp_name);
+    return std::ranges::all_of(images_,
+                               [&](const auto& image) { return covered.contains(image.first); });
+  }
+  bool knows(const reconstruction::ColmapPoint3D& point) const {
+    const Point* position = find(points_, point.point3d_id);
+    return position && is_close(point.position, *position, 1e-8);
+  }
+
+ private:
+  template <class Key, class Value>
+  static const Value* find(const std::map<Key, const Value*>& all, const Key& key) {
+    const auto found = all.find(key);
+    return found == all.end() ? nullptr : found->second;
+  }
+
+  std::map<std::string, const ColmapImage*> images_;
+  std::map<uint64_t, const Point*> points_;
+  std::map<std::string, const PanoramaFace*> faces_;
+  std::set<std::string> seen_;
+};
+
+bool has_panoramas(const ColmapSparseModel& model) {
+  return std::ranges::any_of(model.cameras,
+                             [](const auto& camera) { return camera.is_equirectangular(); });
+}
+
+}  // namespace
+
+Result<std::string> identify_saved_dataset(const Path& dataset, const Path& sparse_model,
+                                           const CancelToken& cancel) {
+  const Path model_folder = dataset / "sparse/0", pictures = dataset / "images";
+  const auto model = TRY(reconstruction::load_validated_sparse_model(model_folder));
+  TRY(reconstruction::validate_reusable_colmap_input({.model = model_folder, .images = pictures},
+                                                     cancel));
+  const auto source = TRY(reconstruction::load_validated_sparse_model(sparse_model));
+  reconstruction::PanoramaManifest manifest;
+  if (has_panoramas(source))
+    manifest = TRY(
+        project::load_json_document<reconstruction::PanoramaManifest>(dataset / "manifest.json"));
+
+  Sha256 identity;
+  identity.add("saved-legacy-training-pixels-v1");
+  for (const Path& folder : {sparse_model, model_folder})
+    for (const Path& file : TRY(reconstruction::locate_colmap_model_files(folder)))
+      identity.add(TRY(sha256_file(file, cancel)));
+
+  Comparison comparison(source, manifest.faces);
+  for (const ColmapImage& image : model.images) {
+    if (!comparison.has_its_place(image)) return incomplete_history_error();
+    identity.add(image.name);
+    identity.add(TRY(
+        sha256_file(TRY(reconstruction::resolve_contained_file(pictures, image.name)), cancel)));
+  }
+  const auto is_known = [&](const auto& point) { return comparison.knows(point); };
+  if (model.images.empty() || !comparison.all_pictures_are_there() ||
+      !std::ranges::all_of(model.points, is_known))
+    return incomplete_history_error();
+  return identity.hex();
+}
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,17 @@
+// Projects of earlier versions that were stopped when all was ready for the trainer, or in the
+// middle of its work: their dataset is complete and the trainer's settings are settled.
+#pragma once
+
+#include "pipeline/run/run.h"
+
+namespace torvane::pipeline {
+
+// Trains from that dataset with those settings, and publishes the model: true, and the run has its
+// result. False for a project that isn't so far, or has inputs and goes today's road. Fails before
+// the trainer starts where dataset, settings or the splats to begin with are no longer those that
+// belong to the sparse model; what is there stays.
+//
+// It may take hours, so the project should already say that it is running.
+Result<bool> finish_saved_training(Run& run, const Path& sparse_model);
+
+}  // namespace torvane::pipeline
