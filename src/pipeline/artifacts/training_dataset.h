@@ -13,8 +13,12 @@ struct LoadedDataset {
   reconstruction::ColmapSparseModel model;
 };
 
-// A dataset that was found, if description, model and pictures agree with each other. Of the
-// pictures only the headers are read.
+// The cameras and points of a dataset. Each of its pictures is there, in its camera's size; only
+// the headers are read.
+Result<reconstruction::ColmapSparseModel> load_dataset_model(const Path& folder,
+                                                             const CancelToken& cancel);
+
+// A dataset that was found, if description, model and pictures agree with each other.
 Result<LoadedDataset> load_training_dataset(const Path& folder, const CancelToken& cancel);
 
 // The longest side of any camera.

@@ -4,9 +4,9 @@
 
 #include "base/sha256.h"
 #include "media/pictures/cube_faces.h"
+#include "pipeline/artifacts/training_dataset.h"
 #include "pipeline/reshoot/connection_proof.h"
 #include "project/document.h"
-#include "reconstruction/colmap/imported_input.h"
 #include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/panorama_manifest.h"
 #include "reconstruction/colmap/validated_model.h"
@@ -106,10 +106,7 @@ bool has_panoramas(const ColmapSparseModel& model) {
 
 Result<std::string> identify_saved_dataset(const Path& dataset, const Path& sparse_model,
                                            const CancelToken& cancel) {
-  const Path model_folder = dataset / "sparse/0", pictures = dataset / "images";
-  const auto model = TRY(reconstruction::load_validated_sparse_model(model_folder));
-  TRY(reconstruction::validate_reusable_colmap_input({.model = model_folder, .images = pictures},
-                                                     cancel));
+  const auto model = TRY(load_dataset_model(dataset, cancel));
   const auto source = TRY(reconstruction::load_validated_sparse_model(sparse_model));
   reconstruction::PanoramaManifest manifest;
   if (has_panoramas(source))
@@ -118,7 +115,7 @@ Result<std::string> identify_saved_dataset(const Path& dataset, const Path& spar
 
   Sha256 identity;
   identity.add("saved-legacy-training-pixels-v1");
-  for (const Path& folder : {sparse_model, model_folder})
+  for (const Path& folder : {sparse_model, dataset / "sparse/0"})
     for (const Path& file : TRY(reconstruction::locate_colmap_model_files(folder)))
       identity.add(TRY(sha256_file(file, cancel)));
 
@@ -126,8 +123,8 @@ Result<std::string> identify_saved_dataset(const Path& dataset, const Path& spar
   for (const ColmapImage& image : model.images) {
     if (!comparison.has_its_place(image)) return incomplete_history_error();
     identity.add(image.name);
-    identity.add(TRY(
-        sha256_file(TRY(reconstruction::resolve_contained_file(pictures, image.name)), cancel)));
+    identity.add(TRY(sha256_file(
+        TRY(reconstruction::resolve_contained_file(dataset / "images", image.name)), cancel)));
   }
   const auto is_known = [&](const auto& point) { return comparison.knows(point); };
   if (model.images.empty() || !comparison.all_pictures_are_there() ||
