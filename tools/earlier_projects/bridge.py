@@ -184,8 +184,8 @@ def about_to_train(project):
     project.state["brushComplete"] = False
     del project.state["brushTraining"]["datasetIdentity"]
     project.remove("work/brush/final.ply.tmp")
-    if (project.work / "brush/dataset/manifest.json").exists():
-        project.move("work/brush/dataset", "work/panorama-training")
+    if (project.work / "panorama-training").exists():
+        project.remove("work/brush/dataset")
 
 
 def layout(last):

@@ -4,8 +4,10 @@
 #include "pipeline/earlier/saved_dataset.h"
 #include "pipeline/earlier/test_earlier_project.h"
 #include "pipeline/stages/stages.h"
-#include "pipeline/training/initialization_receipt.h"
+#include "pipeline/state/gps_manifest.h"
+#include "pipeline/training/initial_model.h"
 #include "project/document.h"
+#include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/validated_model.h"
 
 namespace torvane::pipeline {
@@ -184,6 +186,37 @@ TEST_F(SavedTraining, BeginsWithTheSplatsThatItHad) {
     ASSERT_TRUE(platform::remove_file(paths.root / "work/publish-transaction.json"));
     ASSERT_TRUE(platform::remove_tree(paths.brush_dir / "collection-training-0"));
   }
+}
+
+// Positions have placed the project, and with it the splats of the one that it adds to.
+TEST_F(SavedTraining, KnowsPlacedSplatsAgain) {
+  const reconstruction::Similarity placement{.scale = 2, .translation = {5, 6, 7}};
+  const Path source = folder / "source.ply", used = dataset / "init.ply";
+  TestSource::write(source, splats);
+  ASSERT_TRUE(write_placed_splats(source, placement, used, {}));
+  const Path model = paths.colmap_dir / "sparse/0", placed = gps_model_path(paths.colmap_dir);
+  ASSERT_TRUE(platform::create_folders(placed.parent_path()));
+  std::filesystem::copy(model, placed);
+  add_captures(TrainingMode::kWarm);
+  change_state([&](PipelineStateFile& state) {
+    state.gps = GpsCheckpoint{.status = "complete",
+                              .transform = placement,
+                              .output_identity = *reconstruction::hash_sparse_model_files(model)};
+    state.reshoot->recipe->init_georeference = *json::compact_text(placement);
+  });
+  expect_refusal();  // which project it adds to is not known
+
+  auto project = *project::load_json_document<project::ProjectMetadata>(paths.project_file);
+  project.reshoot = project::ReshootProvenance{.source_final_ply = source};
+  ASSERT_TRUE(project::save_json_document(paths.project_file, project));
+  context.authorized_roots = {folder / "elsewhere"};
+  EXPECT_THAT(finish().error().text(), HasSubstr("素材路径不在设置中授权的目录内"));
+  context.authorized_roots.reset();
+  const auto done = finish();
+  ASSERT_TRUE(done) << done.error().text();
+  EXPECT_EQ(calls("brush_app"), 1U);
+  EXPECT_THAT(platform::list_folder(paths.work_dir).value(),
+              testing::Not(testing::Contains(HasSubstr("init-check"))));
 }
 
 }  // namespace
