@@ -4,6 +4,7 @@
 
 #include "pipeline/reshoot/source/test_source.h"
 #include "platform/temporary_folder.h"
+#include "project/document.h"
 
 namespace torvane::pipeline {
 
@@ -14,7 +15,8 @@ inline project::ProjectPaths make_earlier_project(const std::string& layout,
   const std::string command = fmt::format("{} {} '{}' '{}'", MAKE_EARLIER_PROJECT, layout,
                                           finished.root.native(), folder.native());
   EXPECT_EQ(std::system(command.c_str()), 0) << command;
-  return project::build_project_paths({}, folder);
+  const auto made = project::load_json_document<project::ProjectMetadata>(folder / "project.json");
+  return project::build_project_paths(made ? made->id : Uuid(), folder);
 }
 
 }  // namespace torvane::pipeline
