@@ -44,6 +44,8 @@ Result<std::vector<CameraGroup>> group_by_camera(Run& run) {
   return groups;
 }
 
+}  // namespace
+
 Result<> record_cameras(Run& run) {
   const auto cameras = TRY(reconstruction::read_image_cameras(run.database()));
   for (SourceCheckpoint& source : run.inputs().sources) {
@@ -55,8 +57,6 @@ Result<> record_cameras(Run& run) {
   }
   return {};
 }
-
-}  // namespace
 
 Result<> extract_group_features(Run& run, const CameraGroup& group) {
   const SourceCheckpoint& source = run.inputs().sources[group.source];

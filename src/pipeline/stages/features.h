@@ -14,4 +14,7 @@ struct CameraGroup {
 
 Result<> extract_group_features(Run& run, const CameraGroup& group);
 
+// Notes with each source which of the database's cameras have taken its pictures.
+Result<> record_cameras(Run& run);
+
 }  // namespace torvane::pipeline

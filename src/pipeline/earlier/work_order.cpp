@@ -1,0 +1,54 @@
+#include "pipeline/earlier/work_order.h"
+
+#include "pipeline/inputs/authorized_paths.h"
+#include "pipeline/inputs/input_identity.h"
+#include "pipeline/inputs/input_paths.h"
+#include "pipeline/reshoot/connection_proof.h"
+#include "pipeline/run/checkpoint.h"
+#include "pipeline/stages/features.h"
+#include "reconstruction/colmap/model_writer.h"
+#include "reconstruction/colmap/validated_model.h"
+
+namespace torvane::pipeline {
+
+Result<MaterialInput> describe_earlier_capture(const Run& run) {
+  if (!run.project.source_path) return incomplete_history_error();
+  GenerationInputs inputs = single_input(*run.project.source_path);
+  TRY(authorize_run_inputs(inputs, run.context));
+  MaterialInput& capture = std::get<MaterialInputs>(inputs.value).items[0];
+  capture.identity = TRY(compute_input_identity(capture.source));
+  const bool is_video = std::holds_alternative<VideoFile>(capture.source.value);
+  if (is_video != (run.state.input_type == ProjectInputType::kVideo))
+    return fail("项目输入类型与检查点不一致，无法安全继续");
+  capture.id = kEarlierCaptureId;
+  capture.projection = run.state.video_projection;
+  capture.image_matching_strategy = run.state.image_matching_strategy;
+  // Earlier versions have asked before they made the project.
+  capture.confirmed_small_images = capture.confirmed_image_order = true;
+  return std::move(capture);
+}
+
+Result<> adopt_work_order(Run& run, WorkOrder order) {
+  PipelineStateFile& state = run.state;
+  state.inputs = InputCheckpoint{
+      .camera_grouping_policy_version = state.camera_grouping_policy_version,
+      .ordinary_image_preparation_version = state.ordinary_image_preparation_version,
+      .request = {MaterialInputs{{std::move(order.capture)}}},
+      .execution_plan = std::move(order.plan),
+      .sources = std::move(order.sources),
+      .expanded_matching = order.model.has_value(),
+      .reshoot_eligible = true};
+  state.inputs->prepared = !state.inputs->sources.empty();
+  if (order.model) {
+    TRY(reconstruction::write_colmap_model_binary(
+        TRY(reconstruction::load_validated_sparse_model(*order.model)), run.authoritative_model()));
+    state.features_complete = state.matching_complete = state.reconstruction_complete = true;
+  }
+  if (state.features_complete) TRY(record_cameras(run));
+  // A model that was trained from it is published by who has found it, or made anew.
+  state.brush_complete = false;
+  state.validated_output.reset();
+  return save_checkpoint(run);
+}
+
+}  // namespace torvane::pipeline
