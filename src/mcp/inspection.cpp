@@ -8,6 +8,7 @@
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/inputs/material_screening.h"
 #include "pipeline/inputs/request_validation.h"
+#include "pipeline/reshoot/source/confirmation.h"
 #include "platform/files.h"
 #include "platform/random.h"
 
@@ -47,19 +48,10 @@ Result<std::string> identity_of(const Inspection& inspection) {
   return sha256_text(TRY(json::compact_text(all)));
 }
 
-// A project may use files outside its own folder.
 ServiceResult<ReshootSourceInspection> inspect_project(const AgentContext& context,
                                                        const Uuid& id) {
   const auto source = TRY(pipeline::validate_reshoot_source_snapshot(id, context.cancel));
-  const Path folder = TRY(platform::real_path(source.paths.root));
-  std::vector<Path> used = {source.sparse_model, source.frames, source.colmap_frames, source.masks,
-                            source.database};
-  if (source.metadata.output) used.push_back(source.metadata.output->final_ply);
-  for (const Path& path : used) {
-    const auto real = platform::real_path(path);
-    if (real && !is_inside(*real, folder))
-      TRY(pipeline::authorize_material_path(*real, context.input_roots));
-  }
+  TRY(pipeline::authorize_source_project(source, context.input_roots));
   return TRY(pipeline::inspect_reshoot_source(source));
 }
 

@@ -3,6 +3,8 @@
 #include "media/input_identity.h"
 #include "pipeline/inputs/request_validation.h"
 #include "pipeline/reshoot/source/own_material.h"
+#include "platform/files.h"
+#include "project/project_model.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -33,6 +35,18 @@ Result<> check_capture(const ConfirmedReshoot& project, const MaterialInput& mat
 }
 
 }  // namespace
+
+ServiceResult<> authorize_source_project(const ValidatedReshootSource& source,
+                                         const AuthorizedRoots& roots) {
+  const Path folder = TRY(platform::real_path(source.paths.root));
+  for (const Path& used :
+       {source.sparse_model, source.frames, source.colmap_frames, source.masks, source.database,
+        project::project_final_ply_path(source.paths.root, source.metadata)}) {
+    const auto real = platform::real_path(used);
+    if (real && !is_inside(*real, folder)) TRY(authorize_material_path(*real, roots));
+  }
+  return {};
+}
 
 std::optional<std::string> find_incompatibility(VideoProjection project,
                                                 const media::ProjectionDetection& capture,
@@ -70,6 +84,10 @@ Result<ConfirmedReshoot> confirm_reshoot(const engines::EnginePaths& engines,
 
   ConfirmedReshoot confirmed;
   confirmed.source = TRY(validate_reshoot_source_snapshot(request.source_project_id, run.cancel));
+  if (run.authorized_roots) {
+    const auto authorized = authorize_source_project(confirmed.source, *run.authorized_roots);
+    if (!authorized) return fail(authorized.error().text());
+  }
   confirmed.inspection = TRY(inspect_reshoot_source(confirmed.source));
   if (confirmed.inspection.source_identity != request.options.source_identity)
     return source_project_changed_error();

@@ -4,6 +4,7 @@
 
 #include "engines/engine_paths.h"
 #include "media/projection_detection.h"
+#include "pipeline/inputs/authorized_paths.h"
 #include "pipeline/reshoot/source/inspection.h"
 #include "process/run_context.h"
 
@@ -29,6 +30,10 @@ Result<ConfirmedReshoot> confirm_reshoot(const engines::EnginePaths& engines,
 // The captures fit the project and show something new.
 Result<> check_new_captures(const engines::EnginePaths& engines, const ConfirmedReshoot& project,
                             const GenerationInputs& inputs, process::RunContext& run);
+
+// A project may use files outside its own folder, where an agent may not have everything read.
+ServiceResult<> authorize_source_project(const ValidatedReshootSource& source,
+                                         const AuthorizedRoots& roots);
 
 // A project of panoramas takes only full panoramas, every other one only ordinary pictures. Gives
 // the reason where a capture doesn't fit, by its metadata or by what the user has said that it is.

@@ -35,11 +35,13 @@ Result<ReshootSourceInspection> inspect_reshoot_source(const ValidatedReshootSou
   const bool panoramas = std::ranges::all_of(cameras, &ColmapCameraRecord::is_equirectangular);
   const Path model = project::project_final_ply_path(source.paths.root, source.metadata);
   const ColmapCameraRecord& camera = cameras.front();
+  // Nobody knows whether an imported model stands where its reconstruction does.
+  const bool imported = source.metadata.imported.has_value();
   std::string identity = TRY(compute_reshoot_source_identity(source));
   return ReshootSourceInspection{
       .source_identity = std::move(identity),
       .projection = panoramas ? VideoProjection::kEquirectangular : VideoProjection::kPerspective,
-      .warm_available = reconstruction::check_brush_output_ply(model).has_value(),
+      .warm_available = !imported && reconstruction::check_brush_output_ply(model).has_value(),
       .project_id = source.paths.id,
       .project_name = source.metadata.name,
       .quality = source.metadata.quality,
@@ -48,7 +50,8 @@ Result<ReshootSourceInspection> inspect_reshoot_source(const ValidatedReshootSou
       .camera_model = std::string(camera.layout().name),
       .width = camera.width,
       .height = camera.height,
-      .source_image_count = source.names.size()};
+      .source_image_count = source.names.size(),
+      .imported = imported};
 }
 
 }  // namespace torvane::pipeline

@@ -34,8 +34,9 @@ Result<> add_pictures(const ValidatedReshootSource& source, const Path& folder, 
 
 Result<std::string> compute_reshoot_source_identity(const ValidatedReshootSource& source) {
   Sha256 digest;
-  for (const Path& document : {source.paths.project_file, source.paths.state_file})
-    digest.add(TRY(platform::read_file(document)));
+  digest.add(TRY(platform::read_file(source.paths.project_file)));
+  digest.add(source.metadata.imported ? "external-colmap-source-v1"
+                                      : TRY(platform::read_file(source.paths.state_file)));
   if (source.shared_frames_identity) {
     digest.add("legacy-shared-frames");
     digest.add(*source.shared_frames_identity);

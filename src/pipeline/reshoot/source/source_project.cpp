@@ -1,10 +1,9 @@
 #include "pipeline/reshoot/source/source_project.h"
 
 #include "base/sha256.h"
+#include "pipeline/earlier/source/earlier_source.h"
 #include "pipeline/publication/published_output.h"
-#include "pipeline/reshoot/source/older_project.h"
 #include "pipeline/reshoot/source/prepared_pictures.h"
-#include "pipeline/reshoot/source/shared_frames.h"
 #include "pipeline/state/gps_manifest.h"
 #include "pipeline/state/run_documents.h"
 #include "platform/files.h"
@@ -27,24 +26,14 @@ Result<std::vector<std::string>> check_state(const PipelineStateFile& state) {
   return names;
 }
 
-Result<Path> find_sparse_model(const ValidatedReshootSource& source, bool is_older,
-                               const CancelToken& cancel) {
-  const PipelineStateFile& state = source.state;
-  const Path& folder = source.paths.colmap_dir;
-  if (gps_checkpoint_usable(state.gps)) {
-    const Path placed = gps_model_path(folder);
-    const auto identity = reconstruction::hash_sparse_model_files(placed, cancel);
-    TRY(cancel.check());
-    if (!identity || *identity != state.gps->output_identity)
-      return fail("Source georeference model identity changed");
-    return placed;
-  }
-  if (!is_older) return folder / "authoritative";
-  if (state.reshoot && state.reshoot->recipe &&
-      state.reshoot->recipe->actual.reconstruction == ReconstructionMode::kFull)
-    return folder / "sparse-full";
-  return TRY(choose_best_source_reconstruction(source.paths, source.frames, source.metadata.output))
-      .model.model;
+// The model that positions have placed, in the folder of the one that it was made from.
+Result<Path> find_placed_model(const ValidatedReshootSource& source, const CancelToken& cancel) {
+  const Path placed = gps_model_path(source.paths.colmap_dir);
+  const auto identity = reconstruction::hash_sparse_model_files(placed, cancel);
+  TRY(cancel.check());
+  if (!identity || *identity != source.state.gps->output_identity)
+    return fail("Source georeference model identity changed");
+  return placed;
 }
 
 // New pictures would be placed wrongly beside a model that isn't the one that the run has built.
@@ -84,14 +73,6 @@ Result<> check_cameras(const ValidatedReshootSource& source,
   return same;
 }
 
-// Newer projects tell the projection of every capture.
-Result<> check_older_projection(const ValidatedReshootSource& source) {
-  for (const auto& camera : TRY(reconstruction::read_colmap_cameras(source.sparse_model)))
-    if (camera.is_equirectangular() != source.state.panorama.has_value())
-      return fail("Invalid source projection/camera mapping");
-  return {};
-}
-
 }  // namespace
 
 Result<ValidatedReshootSource> validate_reshoot_source_snapshot(const Uuid& project_id,
@@ -99,33 +80,28 @@ Result<ValidatedReshootSource> validate_reshoot_source_snapshot(const Uuid& proj
   project::IndexedProject project = TRY(project::load_indexed_project(project_id));
   if (!TRY(verify_project_output(project.folder, project.metadata, cancel)))
     return fail("只有已完成且结果完整的项目可以进行高清补拍");
-  if (project.metadata.imported) return fail("外部项目没有可复用的 COLMAP 数据");
 
   ValidatedReshootSource source;
   source.paths = project::build_project_paths(project.id, project.folder);
   source.metadata = std::move(project.metadata);
-  source.state = TRY(load_pipeline_state(source.paths));
-  const bool is_older = !source.state.inputs;
-  const bool shares_frames = is_older && !platform::is_folder(source.paths.colmap_frames_dir);
-  if (shares_frames) source.paths.colmap_frames_dir = source.paths.frames_dir;
+  if (!source.metadata.imported) source.state = TRY(load_pipeline_state(source.paths));
+  source.database = source.paths.colmap_dir / "database.db";
+  source.sparse_model = source.paths.colmap_dir / "authoritative";
+  const bool is_earlier = !source.state.inputs;
+  if (is_earlier) TRY(describe_earlier_source(source, cancel));
   source.frames = source.paths.frames_dir;
   source.colmap_frames = source.paths.colmap_frames_dir;
   source.masks = source.paths.masks_dir;
-  source.database = source.paths.colmap_dir / "database.db";
-  if (is_older)
-    source.state.inputs = TRY(describe_older_inputs(source.paths, source.metadata, source.state));
   source.names = TRY(check_state(source.state));
   if (!platform::is_file(source.database))
     return fail("原项目缺少相机重建数据库，无法进行增量补拍");
-  source.sparse_model = TRY(find_sparse_model(source, is_older, cancel));
+  if (gps_checkpoint_usable(source.state.gps))
+    source.sparse_model = TRY(find_placed_model(source, cancel));
   TRY(reconstruction::check_sparse_registration(source.sparse_model, source.names.size()));
   TRY(check_recorded_model(source.state, source.sparse_model, cancel));
-  if (shares_frames)
-    source.shared_frames_identity = TRY(
-        validate_legacy_frame_set(source.paths, source.sparse_model, source.names.size(), cancel));
   TRY(check_cameras(source, TRY(check_prepared_pictures(source.paths, source.state, cancel)),
                     cancel));
-  if (is_older) TRY(check_older_projection(source));
+  if (is_earlier) TRY(prove_earlier_source(source, cancel));
   return source;
 }
 

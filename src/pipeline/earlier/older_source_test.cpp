@@ -1,7 +1,5 @@
-#include "pipeline/reshoot/source/older_project.h"
-
-#include <gmock/gmock.h>
-
+// Projects of earlier versions that captures are added to.
+#include "pipeline/earlier/source/older_project.h"
 #include "pipeline/reshoot/snapshot/source_context.h"
 #include "pipeline/reshoot/source/inspection.h"
 #include "pipeline/reshoot/source/own_material.h"

@@ -1,4 +1,4 @@
-#include "pipeline/reshoot/source/older_project.h"
+#include "pipeline/earlier/source/older_project.h"
 
 #include "json/json.h"
 #include "media/image_listing.h"

@@ -1,4 +1,4 @@
-#include "pipeline/reshoot/source/shared_frames.h"
+#include "pipeline/earlier/source/shared_frames.h"
 
 #include <set>
 

@@ -1,0 +1,63 @@
+#include "pipeline/earlier/source/earlier_source.h"
+
+#include "pipeline/earlier/source/imported_reconstruction.h"
+#include "pipeline/earlier/source/older_project.h"
+#include "pipeline/earlier/source/shared_frames.h"
+#include "platform/files.h"
+#include "reconstruction/colmap/model_reader.h"
+
+namespace torvane::pipeline {
+namespace {
+
+Result<> describe_imported_source(ValidatedReshootSource& source, const CancelToken& cancel) {
+  const auto& colmap = source.metadata.imported->colmap;
+  if (!colmap) return fail("外部项目没有可复用的 COLMAP 数据");
+  if (!colmap->reshoot_eligible)
+    return fail(colmap->reshoot_reason.value_or("外部 COLMAP 数据不满足高清补拍条件"));
+  SourceCheckpoint pictures{.id = source.paths.id.text(),
+                            .projection = VideoProjection::kPerspective};
+  pictures.names = TRY(check_imported_reconstruction(*colmap, cancel));
+  source.state.input_type = ProjectInputType::kImages;
+  source.state.frames = media::FrameState{.extracted_frames = pictures.names.size()};
+  source.state.inputs =
+      InputCheckpoint{.sources = {std::move(pictures)}, .prepared = true, .reshoot_eligible = true};
+  source.paths.frames_dir = source.paths.colmap_frames_dir = *colmap->images_path;
+  source.database = *colmap->database_path;
+  source.sparse_model = colmap->sparse_model_path;
+  return {};
+}
+
+Result<Path> find_older_model(const ValidatedReshootSource& source) {
+  const auto& reshoot = source.state.reshoot;
+  if (reshoot && reshoot->recipe &&
+      reshoot->recipe->actual.reconstruction == ReconstructionMode::kFull)
+    return source.paths.colmap_dir / "sparse-full";
+  return TRY(choose_best_source_reconstruction(source.paths, source.paths.frames_dir,
+                                               source.metadata.output))
+      .model.model;
+}
+
+}  // namespace
+
+Result<> describe_earlier_source(ValidatedReshootSource& source, const CancelToken& cancel) {
+  if (source.metadata.imported) return describe_imported_source(source, cancel);
+  if (!platform::is_folder(source.paths.colmap_frames_dir))
+    source.paths.colmap_frames_dir = source.paths.frames_dir;
+  source.state.inputs = TRY(describe_older_inputs(source.paths, source.metadata, source.state));
+  if (!gps_checkpoint_usable(source.state.gps)) source.sparse_model = TRY(find_older_model(source));
+  return {};
+}
+
+Result<> prove_earlier_source(ValidatedReshootSource& source, const CancelToken& cancel) {
+  if (source.metadata.imported) return {};
+  if (source.colmap_frames == source.frames)
+    source.shared_frames_identity = TRY(
+        validate_legacy_frame_set(source.paths, source.sparse_model, source.names.size(), cancel));
+  // Newer projects tell the projection of every capture.
+  for (const auto& camera : TRY(reconstruction::read_colmap_cameras(source.sparse_model)))
+    if (camera.is_equirectangular() != source.state.panorama.has_value())
+      return fail("Invalid source projection/camera mapping");
+  return {};
+}
+
+}  // namespace torvane::pipeline
