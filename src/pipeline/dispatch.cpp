@@ -2,10 +2,9 @@
 
 #include "pipeline/artifacts/stage_reuse.h"
 #include "pipeline/bridge/publication.h"
+#include "pipeline/earlier/earlier.h"
 #include "pipeline/generation.h"
-#include "pipeline/recovery/retry_archive.h"
 #include "pipeline/recovery/working_database.h"
-#include "pipeline/reshoot/connection_proof.h"
 #include "pipeline/stages/publication.h"
 #include "pipeline/stages/stages.h"
 #include "pipeline/state/run_documents.h"
@@ -52,12 +51,6 @@ Result<bool> publish_finished_training(Run& run) {
   return true;
 }
 
-// Moves away what an earlier run has given up.
-Result<> clear_discarded_work(Run& run, PreparationLog& log) {
-  TRY(apply_pending_database_recovery(run, log));
-  return archive_retry_caches(run, log);
-}
-
 // Documents that a killed run was writing. They are this run's alone to write.
 void remove_unfinished_documents(const Run& run) {
   for (const Path& folder : {run.paths.root, run.paths.work_dir}) {
@@ -70,14 +63,18 @@ void remove_unfinished_documents(const Run& run) {
   }
 }
 
-// What earlier runs have left half done. True when that gives this run its result.
-Result<bool> finish_earlier_work(Run& run, PreparationLog& log) {
+// True when an earlier run had begun to publish, and this one has its result by that.
+Result<bool> finish_publication(Run& run, PreparationLog& log) {
   for (const std::string& change : TRY(project::restore_working_folders(run.paths)))
     log.write("operation=restore_working_folders " + change);
   remove_unfinished_documents(run);
   if (TRY(recover_publication(run))) return true;
-  if (!run.state.inputs) return incomplete_history_error();  // made by an older version
   run.project.started_at = now();  // the time since an earlier run is nobody's work
+  return false;
+}
+
+// What else earlier runs have left half done. True when that gives this run its result.
+Result<bool> finish_earlier_work(Run& run, PreparationLog& log) {
   if (TRY(publish_finished_training(run))) return true;
   run.report(PipelineStage::kCreated, "正在检查可复用结果");
   TRY(clear_discarded_work(run, log));
@@ -102,12 +99,21 @@ Result<PipelineResult> dispatch_generation_run(const RunRequest& request,
           .project = std::move(documents.project),
           .state = std::move(documents.state),
           .attempt_id = request.run_id.value_or(platform::random_uuid()).text()};
+  if (TRY(finish_publication(run, log))) return *run.result;
+  const uint64_t earlier_ms = run.project.duration_ms.value_or(0);
+  const auto failed = [&](const Error& error) {
+    return fail(record_failure(run, earlier_ms + milliseconds_since(start), error));
+  };
+  if (!run.state.inputs) {
+    TRY(mark_running(run));
+    const auto done = continue_earlier_project(run, log);
+    if (!done) return failed(done.error());
+    if (*done) return *run.result;
+  }
   if (TRY(finish_earlier_work(run, log))) return *run.result;
 
-  const uint64_t earlier_ms = run.project.duration_ms.value_or(0);
   TRY(mark_running(run));
-  const auto done = run_generation(run);
-  if (!done) return fail(record_failure(run, earlier_ms + milliseconds_since(start), done.error()));
+  if (const auto done = run_generation(run); !done) return failed(done.error());
   return *run.result;
 }
 

@@ -21,9 +21,10 @@ Result<PictureSizes> read_camera_sizes(const ColmapDatabase& database) {
   PictureSizes sizes;
   auto row =
       TRY(database.query("SELECT name,width,height FROM images JOIN cameras USING(camera_id)"));
-  while (TRY(row.next()))
-    sizes[std::string(TRY(row.text(0)))] = {TRY(row.number<uint32_t>(1)),
-                                            TRY(row.number<uint32_t>(2))};
+  while (TRY(row.next())) {
+    const auto width = TRY(row.number<uint32_t>(1)), height = TRY(row.number<uint32_t>(2));
+    sizes.emplace(TRY(row.text(0)), PictureSize{width, height});
+  }
   return sizes;
 }
 

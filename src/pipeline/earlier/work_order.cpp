@@ -1,5 +1,6 @@
 #include "pipeline/earlier/work_order.h"
 
+#include "media/photos/png_focal_length.h"
 #include "pipeline/inputs/authorized_paths.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
@@ -10,6 +11,23 @@
 #include "reconstruction/colmap/validated_model.h"
 
 namespace torvane::pipeline {
+namespace {
+
+// Earlier versions kept one for the project, runs of today keep one for each camera. Without it
+// they would look for the features again.
+void keep_focal_length(Run& run) {
+  const SourceCheckpoint& source = run.inputs().sources.back();
+  const media::WorkingImages images{.frames = run.paths.frames_dir,
+                                    .colmap_images = run.paths.colmap_frames_dir,
+                                    .masks = run.paths.masks_dir};
+  auto record =
+      media::find_focal_length_for_colmap(run.engines.colmap, images, source.names, run.cancel());
+  if (!record || record->checkpoint != run.state.temporary_png_focal) return;
+  record->source_id = source.id;
+  run.inputs().temporary_png_focal_records = {*std::move(record)};
+}
+
+}  // namespace
 
 Result<MaterialInput> describe_earlier_capture(const Run& run) {
   if (!run.project.source_path) return incomplete_history_error();
@@ -44,7 +62,10 @@ Result<> adopt_work_order(Run& run, WorkOrder order) {
         TRY(reconstruction::load_validated_sparse_model(*order.model)), run.authoritative_model()));
     state.features_complete = state.matching_complete = state.reconstruction_complete = true;
   }
-  if (state.features_complete) TRY(record_cameras(run));
+  if (state.features_complete) {
+    TRY(record_cameras(run));
+    if (state.temporary_png_focal) keep_focal_length(run);
+  }
   // A model that was trained from it is published by who has found it, or made anew.
   state.brush_complete = false;
   state.validated_output.reset();

@@ -1,0 +1,167 @@
+#include "pipeline/earlier/classic_project.h"
+
+#include "base/sha256.h"
+#include "engines/brush_run.h"
+#include "media/extracted_frames.h"
+#include "media/photos/panorama_images.h"
+#include "media/video/frame_times.h"
+#include "media/video/panorama_video.h"
+#include "pipeline/bridge/plan.h"
+#include "pipeline/earlier/saved_training.h"
+#include "pipeline/earlier/saved_work.h"
+#include "pipeline/earlier/source/older_project.h"
+#include "pipeline/earlier/work_order.h"
+#include "pipeline/recovery/retry_archive.h"
+#include "pipeline/reshoot/connection_proof.h"
+#include "pipeline/stages/stages.h"
+#include "pipeline/training/trained_model.h"
+#include "platform/files.h"
+#include "project/working_folders.h"
+#include "reconstruction/colmap/validation_error.h"
+#include "reconstruction/mapping/mapper_output.h"
+
+namespace torvane::pipeline {
+namespace {
+
+using reconstruction::artifact_unavailable_error;
+
+// What the files prove. A stage counts only with all that come before it.
+struct FinishedWork {
+  std::optional<SourceCheckpoint> pictures;
+  std::optional<Path> sparse_model;
+  std::optional<TrainedModel> trained_model;
+};
+
+// ---- The prepared pictures
+
+// The digest by which a 360° capture is known again.
+Result<std::string> digest_panoramas(const Run& run, const MaterialInput& capture) {
+  if (const auto* video = std::get_if<VideoFile>(&capture.source.value))
+    return sha256_file(video->path, run.cancel());
+  const Path& folder = std::get<ImageFolder>(capture.source.value).path;
+  return TRY(media::prepare_panorama_image_folder(folder, run.state.preset, true, run.cancel()))
+      .source_sha256;
+}
+
+// Which frames of the video they are: others can then join them, and lost ones be taken again.
+Result<> describe_frames(const Run& run, const Path& video, SourceCheckpoint& source) {
+  const media::FrameState& frames = *source.frames;
+  const Path times = run.paths.work_dir / media::kFrameTimesFile;
+  std::vector<media::PlannedFrame> taken = frames.selected_frames;
+  const auto& bridge = run.state.bridge_backfill.plan;
+  if (bridge && taken.size() < source.names.size()) {
+    std::ranges::copy(
+        TRY(resolve_bridge_frame_times(frames, bridge->selected_frame_indices, times)),
+        std::back_inserter(taken));
+    std::ranges::sort(taken, {}, &media::PlannedFrame::source_frame_index);
+  }
+  const std::string digest = TRY(sha256_file(video, run.cancel()));
+  source.panorama_records = TRY(media::panorama_frame_records({.source_sha256 = digest}, source.id,
+                                                              video, taken, times, source.names));
+  // Where runs of today keep them.
+  const Path kept = run.capture_folder(0) / media::kFrameTimesFile;
+  if (!platform::is_file(times) || platform::path_exists(kept)) return {};
+  TRY(platform::create_folders(kept.parent_path()));
+  return platform::link_or_copy_new(times, kept);
+}
+
+Result<SourceCheckpoint> find_pictures(const Run& run, const MaterialInput& capture) {
+  const PipelineStateFile& state = run.state;
+  if (!state.frames || !state.frames->extracted_frames) return artifact_unavailable_error();
+  // The first versions had no images of their own for COLMAP.
+  if (TRY(platform::list_folder(run.paths.colmap_frames_dir)).empty())
+    TRY(media::link_or_copy_images(run.paths.frames_dir, run.paths.colmap_frames_dir,
+                                   run.cancel()));
+  InputCheckpoint known = TRY(describe_older_inputs(run.paths, run.project, state));
+  SourceCheckpoint& source = known.sources.front();
+  TRY(media::match_saved_image_names(
+      {.frames = run.paths.frames_dir,
+       .colmap_images = run.paths.colmap_frames_dir,
+       .masks = run.paths.masks_dir,
+       .preparation_policy = source.ordinary_image_preparation_version},
+      *state.frames->extracted_frames, state.frames->has_alpha, run.cancel()));
+  if (state.panorama && TRY(digest_panoramas(run, capture)) != state.panorama->source_sha256)
+    return fail("INPUT_CHANGED");
+  source.id = capture.id;
+  source.identity = *capture.identity;
+  source.image_sequence = state.image_sequence;
+  if (const auto* video = std::get_if<VideoFile>(&capture.source.value))
+    if (const auto described = describe_frames(run, video->path, source); !described)
+      TRY(run.cancel().check());  // the pictures are good without it
+  return std::move(source);
+}
+
+// ---- All of it
+
+Result<Path> find_sparse_model(const Run& run, uint64_t pictures) {
+  Path folder = run.paths.colmap_dir / "sparse";
+  if (const auto& selected = run.state.bridge_backfill.selected_model)
+    folder = run.paths.root /
+             TRY(project::resolve_in_project(run.paths.root, run.paths.root / *selected));
+  const Path model =
+      TRY(reconstruction::inspect_sparse_model_output(folder, pictures, run.cancel())).model;
+  TRY(check_saved_model(run.paths, model, run.cancel()));
+  return model;
+}
+
+Result<TrainedModel> find_trained_model(const Run& run) {
+  const auto file = engines::find_trainer_export(run.paths.brush_dir);
+  if (!file) return artifact_unavailable_error();
+  return prove_model(run, *file);
+}
+
+// The state's flags come to say the same.
+Result<FinishedWork> inspect_work(Run& run, const MaterialInput& capture) {
+  PipelineStateFile& state = run.state;
+  FinishedWork found;
+  found.pictures = TRY(usable(find_pictures(run, capture), run.cancel()));
+  state.features_complete =
+      state.features_complete && found.pictures &&
+      TRY(holds(check_saved_features(run.paths, found.pictures->names, run.cancel()),
+                run.cancel()));
+  state.matching_complete = state.matching_complete && state.features_complete;
+  if (state.matching_complete && state.reconstruction_complete)
+    found.sparse_model =
+        TRY(usable(find_sparse_model(run, found.pictures->names.size()), run.cancel()));
+  state.reconstruction_complete = found.sparse_model.has_value();
+  if (!found.sparse_model) state.bridge_backfill = {};
+  if (found.sparse_model && state.brush_complete)
+    found.trained_model = TRY(usable(find_trained_model(run), run.cancel()));
+  state.brush_complete = found.trained_model.has_value();
+  return found;
+}
+
+// New pictures would lie among them.
+Result<> archive_pictures(Run& run, PreparationLog& log) {
+  run.state.frames.reset();
+  for (const Path* folder :
+       {&run.paths.frames_dir, &run.paths.colmap_frames_dir, &run.paths.masks_dir})
+    if (!TRY(platform::list_folder(*folder)).empty())
+      run.state.retry_cache_pending.push_back(folder->filename());
+  TRY(archive_retry_caches(run, log));
+  TRY(project::restore_working_folders(run.paths));
+  return {};
+}
+
+}  // namespace
+
+Result<bool> continue_classic_project(Run& run, PreparationLog& log) {
+  const MaterialInput capture = TRY(describe_earlier_capture(run));
+  const FinishedWork found = TRY(inspect_work(run, capture));
+  if (found.sparse_model && TRY(finish_saved_training(run, *found.sparse_model))) return true;
+  if (!found.trained_model) {
+    if (!run.state.generation_policy) return incomplete_history_error();
+    TRY(presets::validate_generation_policy(*run.state.generation_policy));
+  }
+  if (!found.pictures) TRY(archive_pictures(run, log));
+
+  WorkOrder order{.capture = capture, .model = found.sparse_model};
+  if (found.pictures) order.sources.push_back(*found.pictures);
+  TRY(adopt_work_order(run, std::move(order)));
+  if (!found.trained_model) return false;
+  TRY(hand_over(run, *found.trained_model));
+  TRY(publish(run));
+  return true;
+}
+
+}  // namespace torvane::pipeline
