@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "media/video/frame_times.h"
+#include "media/working_files.h"
 #include "pipeline/bridge/attempt.h"
 #include "pipeline/bridge/plan.h"
 #include "pipeline/bridge/publication.h"
@@ -70,6 +71,21 @@ bool has_had_its_round(const SourceCheckpoint& source) {
   return source.names.size() > source.frames->selected_frames.size();
 }
 
+// Which frame is shown when. It is read once more where that has gone, and for projects of earlier
+// versions, which didn't keep it.
+Result<Path> find_frame_times(Run& run, size_t capture, const SourceCheckpoint& video) {
+  Path file = run.capture_folder(capture) / media::kFrameTimesFile;
+  if (platform::path_exists(file) || !video.frames->bridge_source_frames) return file;
+  run.context.report({.stage = PipelineStage::kExtractingFrames,
+                      .substage = "videoTimestamps",
+                      .message = "正在读取视频帧时间信息"});
+  const auto times =
+      TRY(media::read_frame_times(run.engines, video.originals.front(), run.context));
+  TRY(platform::create_folders(file.parent_path()));
+  TRY(media::write_working_file(file, TRY(json::pretty_text(times))));
+  return file;
+}
+
 // Which frames each video is to get.
 Result<> plan_round(Run& run) {
   TRY(archive_workspace(run));  // of an earlier reconstruction
@@ -92,9 +108,8 @@ Result<> plan_round(Run& run) {
         plans.emplace_back(build_bridge_backfill_plan(*source->frames, registered, run.cancel()));
     TRY(run.cancel().check());
     if (!plan.selected_frame_indices.empty())
-      source->bridge_frames =
-          TRY(resolve_bridge_frame_times(*source->frames, plan.selected_frame_indices,
-                                         run.capture_folder(i) / media::kFrameTimesFile));
+      source->bridge_frames = TRY(resolve_bridge_frame_times(
+          *source->frames, plan.selected_frame_indices, TRY(find_frame_times(run, i, *source))));
     bridge.available_budget += plan.available_budget;
     bridge.requested_frames += source->bridge_frames.size();
     bridge.internal_bridge_count += plan.internal_bridge_count;

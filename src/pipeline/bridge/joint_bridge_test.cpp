@@ -148,6 +148,16 @@ TEST_F(JointBridge, AVideoThatFellApartGetsFramesBetween) {
   EXPECT_EQ(steps(), 0u);
 }
 
+TEST_F(JointBridge, LostTimesOfFramesAreReadAgain) {
+  const auto project = projects.make({video});
+  run.progress = [&](const process::StepProgress& step) {
+    if (step.stage == PipelineStage::kReconstructing)
+      (void)platform::remove_tree(project.work_dir / "inputs");
+  };
+  generate(project);
+  EXPECT_EQ(registered(project), kAll);
+}
+
 TEST_F(JointBridge, TheFirstModelStaysWhateverFails) {
   const auto finds = [&](const char* model) {
     return fmt::format("[ $1 = mapper ] && {{ mkdir -p $output; cp -r {} $output/0; exit; }};",
