@@ -82,6 +82,8 @@ Result<std::string> digest_semantics(const Path& file, const CancelToken& cancel
   return digest.hex();
 }
 
+Path snapshot_folder(const Run& run) { return run.paths.colmap_dir / "legacy-bridge-snapshot"; }
+
 class Undo {
  public:
   explicit Undo(Run& run) : run_(run) {}
@@ -196,16 +198,23 @@ class Undo {
     bridge.final_registered_images = snapshot_.initial_registered;
     bridge.final_points3d = snapshot_.initial_points;
     bridge.duration_ms = snapshot_.duration_ms;
-    TRY(save_pipeline_state(run_.paths, state));
-    snapshot_.rollback_pending = false;
-    return project::save_json_document(folder_ / "snapshot.json", snapshot_);
+    return save_pipeline_state(run_.paths, state);
   }
 
   Run& run_;
-  const Path folder_ = run_.paths.colmap_dir / "legacy-bridge-snapshot";
+  const Path folder_ = snapshot_folder(run_);
   const Path copy_ = folder_ / "database.db";
   BridgeSnapshot snapshot_;
 };
+
+// Comes last, so it may be all that is left to do.
+Result<> settle_snapshot(const Run& run) {
+  const Path file = snapshot_folder(run) / "snapshot.json";
+  auto snapshot = project::load_json_document<BridgeSnapshot>(file);
+  if (!snapshot || !snapshot->rollback_pending) return {};
+  snapshot->rollback_pending = false;
+  return project::save_json_document(file, *snapshot);
+}
 
 // A snapshot, and frames, that were only half there.
 Result<> remove_halves(const Run& run) {
@@ -219,7 +228,9 @@ Result<> remove_halves(const Run& run) {
 }  // namespace
 
 Result<> undo_unfinished_bridge(Run& run) {
-  if (run.state.bridge_backfill.status == BridgeBackfillStatus::kRunning) TRY(Undo(run).run());
+  const BridgeBackfillStatus& status = run.state.bridge_backfill.status;
+  if (status == BridgeBackfillStatus::kRunning) TRY(Undo(run).run());
+  if (status == BridgeBackfillStatus::kFailedRolledBack) TRY(settle_snapshot(run));
   return remove_halves(run);
 }
 

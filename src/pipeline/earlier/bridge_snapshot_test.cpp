@@ -88,9 +88,11 @@ TEST_F(EarlierBridge, IsUndoneWhereverItEnded) {
       undone->bridge_backfill = {};
       EXPECT_EQ(*json::compact_text(*undone), *json::compact_text(state));
     }
+    // As after a crash at the very end.
     const Files after = files(bridged);
+    TestSource::write(record, snapshot);
     ASSERT_TRUE(undo(bridged));
-    EXPECT_EQ(files(bridged), after) << "there is nothing more to do";
+    EXPECT_EQ(files(bridged), after);
   }
 }
 
