@@ -306,24 +306,6 @@ TEST_F(JointBridge, ATakeoverIsFinishedWithoutAnyEngine) {
   EXPECT_EQ(registered(project), kAll);
 }
 
-// As if the mapper had not found the place of these pictures.
-void lose(const Names& names, const Path& folder) {
-  auto model = *read_colmap_sparse_model(folder, reconstruction::ModelForm::kBinary);
-  std::set<uint32_t> images;
-  for (const auto& image : model.images)
-    if (std::ranges::count(names, image.name) > 0) images.insert(image.image_id);
-  std::set<uint64_t> points;
-  for (const auto& point : model.points)
-    for (const auto& seen : point.track)
-      if (images.contains(seen.image_id)) points.insert(point.point3d_id);
-  std::erase_if(model.images, [&](const auto& image) { return images.contains(image.image_id); });
-  std::erase_if(model.points, [&](const auto& point) { return points.contains(point.point3d_id); });
-  for (auto& image : model.images)
-    for (auto& seen : image.observations)
-      if (points.contains(seen.point3d_id)) seen.point3d_id = seen.kNoPoint;
-  ASSERT_TRUE(write_colmap_model_binary(model, folder));
-}
-
 TEST_F(JointBridge, TheEnginesOfThisMachineJoinAVideo) {
   const auto project = projects.make({video});
   process::RunContext first;
@@ -331,7 +313,7 @@ TEST_F(JointBridge, TheEnginesOfThisMachineJoinAVideo) {
     if (step.stage == PipelineStage::kValidatingReconstruction) first.cancel.cancel();
   };
   (void)dispatch_generation_run({.paths = project, .engines = projects.engines}, first);
-  lose(frames({20, 25, 30}), project.colmap_dir / "authoritative");
+  reconstruction::lose_pictures(frames({20, 25, 30}), project.colmap_dir / "authoritative");
   pipeline::Run again{.context = run,
                       .engines = projects.engines,
                       .paths = project,

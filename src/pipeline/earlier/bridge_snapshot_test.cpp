@@ -1,8 +1,11 @@
 #include "pipeline/earlier/bridge_snapshot.h"
 
 #include "json/json.h"
+#include "pipeline/dispatch.h"
 #include "pipeline/earlier/test_earlier_project.h"
+#include "pipeline/run/test_project.h"
 #include "reconstruction/colmap/database_fingerprint.h"
+#include "reconstruction/colmap/registration.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -172,6 +175,37 @@ TEST_F(EarlierBridge, FinishedOnesStay) {
   TestSource::write(paths.colmap_dir / ".legacy-bridge-snapshot-1.tmp/database.db", "half a copy");
   ASSERT_TRUE(undo(paths));
   EXPECT_EQ(files(paths), before);
+}
+
+// With the engines of this machine.
+TEST(InterruptedBridge, GivesWayToOneOfToday) {
+  const TestProjects projects;
+  const platform::TemporaryFolder folder;
+  const Path video = projects.engines.root.parent_path() / "sample/small/walk.mp4";
+  const auto project = projects.make({video});
+  process::RunContext first, second;
+  first.progress = [&](const process::StepProgress& step) {
+    if (step.stage == PipelineStage::kValidatingReconstruction) first.cancel.cancel();
+  };
+  (void)dispatch_generation_run({.paths = project, .engines = projects.engines}, first);
+  const Path model = project.colmap_dir / "authoritative";
+  reconstruction::lose_pictures({"b0_s0000_frame_0000000020.jpg", "b0_s0000_frame_0000000025.jpg",
+                                 "b0_s0000_frame_0000000030.jpg"},
+                                model);
+  TestSource::write(project.root / "final.ply", "");
+
+  const auto earlier = make_earlier_project("bridge-features", project, folder.path() / "earlier");
+  auto record = *project::load_json_document<project::ProjectMetadata>(earlier.project_file);
+  record.source_path = video;
+  ASSERT_TRUE(project::save_json_document(earlier.project_file, record));
+  const auto done =
+      dispatch_generation_run({.paths = earlier, .engines = projects.engines}, second);
+  ASSERT_TRUE(done) << done.error().text();
+  EXPECT_EQ(load_pipeline_state(earlier)->bridge_backfill.status, BridgeBackfillStatus::kCompleted);
+  const auto names = reconstruction::read_registered_names(earlier.colmap_dir / "authoritative");
+  EXPECT_THAT(*names, testing::IsSupersetOf({"frame_0000000020.jpg", "frame_0000000024.jpg",
+                                             "frame_0000000030.jpg"}));
+  EXPECT_FALSE(names->contains("frame_0000000001.jpg")) << "that was of the old bridge";
 }
 
 }  // namespace

@@ -3,7 +3,10 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "platform/temporary_folder.h"
+#include "reconstruction/colmap/model_reader.h"
 #include "reconstruction/colmap/model_writer.h"
 
 namespace torvane::reconstruction {
@@ -53,6 +56,24 @@ inline void write_text_model(const ColmapSparseModel& model, const Path& folder)
     ASSERT_TRUE(platform::remove_file(folder / name));
     ASSERT_TRUE(platform::write_new_file(folder / name, text));
   }
+}
+
+// As if the mapper had not found the place of these.
+inline void lose_pictures(const std::vector<std::string>& names, const Path& folder) {
+  auto model = *read_colmap_sparse_model(folder, ModelForm::kBinary);
+  std::set<uint32_t> images;
+  for (const auto& image : model.images)
+    if (std::ranges::count(names, image.name) > 0) images.insert(image.image_id);
+  std::set<uint64_t> points;
+  for (const auto& point : model.points)
+    for (const auto& seen : point.track)
+      if (images.contains(seen.image_id)) points.insert(point.point3d_id);
+  std::erase_if(model.images, [&](const auto& image) { return images.contains(image.image_id); });
+  std::erase_if(model.points, [&](const auto& point) { return points.contains(point.point3d_id); });
+  for (auto& image : model.images)
+    for (auto& seen : image.observations)
+      if (points.contains(seen.point3d_id)) seen.point3d_id = seen.kNoPoint;
+  ASSERT_TRUE(write_colmap_model_binary(model, folder));
 }
 
 class ColmapTest : public testing::Test {
