@@ -4,6 +4,7 @@
 #include "pipeline/bridge/publication.h"
 #include "pipeline/earlier/earlier.h"
 #include "pipeline/generation.h"
+#include "pipeline/recovery/retry_archive.h"
 #include "pipeline/recovery/working_database.h"
 #include "pipeline/stages/publication.h"
 #include "pipeline/stages/stages.h"
@@ -49,6 +50,12 @@ Result<bool> publish_finished_training(Run& run) {
   run.candidate = *candidate;
   TRY(publish(run));
   return true;
+}
+
+// Moves away what an earlier run has given up.
+Result<> clear_discarded_work(Run& run, PreparationLog& log) {
+  TRY(apply_pending_database_recovery(run, log));
+  return archive_retry_caches(run, log);
 }
 
 // Documents that a killed run was writing. They are this run's alone to write.

@@ -71,6 +71,9 @@ class Project:
         self.rename_pictures({
             old: (f"frame_{records[i]['sourceIndex']:010}" if source["video"] else f"frame_{i + 1:06}")
             + pathlib.Path(old).suffix for i, old in enumerate(source["names"])})
+        times = "panorama-frame-times.json"
+        if (self.work / "inputs/0000" / times).exists():
+            self.move(f"work/inputs/0000/{times}", f"work/{times}")
         self.remove("work/inputs", "work/brush/dataset/inputs-dataset.json",
                     "work/publish-transaction.json")
         return source

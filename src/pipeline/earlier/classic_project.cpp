@@ -13,8 +13,7 @@
 #include "pipeline/earlier/work_order.h"
 #include "pipeline/recovery/retry_archive.h"
 #include "pipeline/reshoot/connection_proof.h"
-#include "pipeline/stages/stages.h"
-#include "pipeline/training/trained_model.h"
+#include "pipeline/run/sparse_model.h"
 #include "platform/files.h"
 #include "project/working_folders.h"
 #include "reconstruction/colmap/validation_error.h"
@@ -43,6 +42,14 @@ Result<std::string> digest_panoramas(const Run& run, const MaterialInput& captur
       .source_sha256;
 }
 
+Result<> check_panoramas_unchanged(const Run& run, const MaterialInput& capture) {
+  if (!run.state.panorama) return {};
+  const auto digest = digest_panoramas(run, capture);
+  TRY(run.cancel().check());
+  if (!digest || *digest != run.state.panorama->source_sha256) return fail("INPUT_CHANGED");
+  return {};
+}
+
 // Which frames of the video they are: others can then join them, and lost ones be taken again.
 Result<> describe_frames(const Run& run, const Path& video, SourceCheckpoint& source) {
   const media::FrameState& frames = *source.frames;
@@ -58,11 +65,7 @@ Result<> describe_frames(const Run& run, const Path& video, SourceCheckpoint& so
   const std::string digest = TRY(sha256_file(video, run.cancel()));
   source.panorama_records = TRY(media::panorama_frame_records({.source_sha256 = digest}, source.id,
                                                               video, taken, times, source.names));
-  // Where runs of today keep them.
-  const Path kept = run.capture_folder(0) / media::kFrameTimesFile;
-  if (!platform::is_file(times) || platform::path_exists(kept)) return {};
-  TRY(platform::create_folders(kept.parent_path()));
-  return platform::link_or_copy_new(times, kept);
+  return {};
 }
 
 Result<SourceCheckpoint> find_pictures(const Run& run, const MaterialInput& capture) {
@@ -80,8 +83,6 @@ Result<SourceCheckpoint> find_pictures(const Run& run, const MaterialInput& capt
        .masks = run.paths.masks_dir,
        .preparation_policy = source.ordinary_image_preparation_version},
       *state.frames->extracted_frames, state.frames->has_alpha, run.cancel()));
-  if (state.panorama && TRY(digest_panoramas(run, capture)) != state.panorama->source_sha256)
-    return fail("INPUT_CHANGED");
   source.id = capture.id;
   source.identity = *capture.identity;
   source.image_sequence = state.image_sequence;
@@ -125,6 +126,13 @@ Result<FinishedWork> inspect_work(Run& run, const MaterialInput& capture) {
         TRY(usable(find_sparse_model(run, found.pictures->names.size()), run.cancel()));
   state.reconstruction_complete = found.sparse_model.has_value();
   if (!found.sparse_model) state.bridge_backfill = {};
+  // The trainer has worked with the model that positions have placed: without it, it begins anew.
+  if (gps_checkpoint_usable(state.gps) && !current_sparse_model(run)) {
+    TRY(run.cancel().check());
+    state.gps = GpsCheckpoint();
+    state.brush_training = {.execution_options = state.brush_training.execution_options};
+    state.brush_complete = false;
+  }
   if (found.sparse_model && state.brush_complete)
     found.trained_model = TRY(usable(find_trained_model(run), run.cancel()));
   state.brush_complete = found.trained_model.has_value();
@@ -147,21 +155,19 @@ Result<> archive_pictures(Run& run, PreparationLog& log) {
 
 Result<bool> continue_classic_project(Run& run, PreparationLog& log) {
   const MaterialInput capture = TRY(describe_earlier_capture(run));
+  TRY(check_panoramas_unchanged(run, capture));
   const FinishedWork found = TRY(inspect_work(run, capture));
-  if (found.sparse_model && TRY(finish_saved_training(run, *found.sparse_model))) return true;
-  if (!found.trained_model) {
-    if (!run.state.generation_policy) return incomplete_history_error();
-    TRY(presets::validate_generation_policy(*run.state.generation_policy));
-  }
+  if (found.sparse_model &&
+      TRY(finish_trained_project(run, *found.sparse_model, found.trained_model)))
+    return true;
+  if (!run.state.generation_policy) return incomplete_history_error();
+  TRY(presets::validate_generation_policy(*run.state.generation_policy));
   if (!found.pictures) TRY(archive_pictures(run, log));
 
   WorkOrder order{.capture = capture, .model = found.sparse_model};
   if (found.pictures) order.sources.push_back(*found.pictures);
   TRY(adopt_work_order(run, std::move(order)));
-  if (!found.trained_model) return false;
-  TRY(hand_over(run, *found.trained_model));
-  TRY(publish(run));
-  return true;
+  return false;
 }
 
 }  // namespace torvane::pipeline

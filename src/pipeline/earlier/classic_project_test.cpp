@@ -8,7 +8,7 @@
 namespace torvane::pipeline {
 namespace {
 
-using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 using Names = std::vector<std::string>;
 
@@ -90,8 +90,47 @@ TEST_F(ClassicProjects, GoOnBehindTheirLastStage) {
     const auto paths = make(last);
     EXPECT_EQ(go_on(paths), steps);
     EXPECT_EQ(final_model(paths), steps.empty() ? trained : model);
-    EXPECT_TRUE(load_pipeline_state(paths)->inputs) << "it is one of today's now";
+    EXPECT_EQ(load_pipeline_state(paths)->inputs.has_value(), !steps.empty());
   }
+}
+
+TEST_F(ClassicProjects, LoseNothingWhereverTheyAreStopped) {
+  const std::string trained = final_model(finished.paths);
+  const auto paths = make("training");
+  command_lines();
+  for (int moment = 1;; ++moment) {
+    process::RunContext stopped;
+    int reports = 0;
+    stopped.progress = [&](const process::StepProgress&) {
+      if (++reports == moment) stopped.cancel.cancel();
+    };
+    const auto result = dispatch_generation_run({.paths = paths, .engines = engines}, stopped);
+    if (result) break;
+    ASSERT_TRUE(result.error().is_cancelled()) << result.error().text();
+  }
+  EXPECT_EQ(final_model(paths), trained);
+  EXPECT_THAT(command_lines(), IsEmpty());
+}
+
+TEST_F(ClassicProjects, SayWhyTheyCannotGoOn) {
+  const auto refusal = [&](const std::function<void(PipelineStateFile&)>& change) {
+    const auto paths = make("features");
+    PipelineStateFile changed = load_pipeline_state(paths).value();
+    change(changed);
+    EXPECT_TRUE(save_pipeline_state(paths, changed));
+    const Names said = go_on(paths);
+    EXPECT_TRUE(platform::path_exists(paths.frames_dir / "frame_000001.jpg"));
+    EXPECT_FALSE(load_pipeline_state(paths)->inputs);
+    return said.at(0);
+  };
+  EXPECT_THAT(refusal([](auto& changed) { changed.generation_policy.reset(); }),
+              HasSubstr("旧任务的历史参数或初始化数据不完整"));
+  EXPECT_THAT(refusal([](auto& changed) { changed.input_type = ProjectInputType::kVideo; }),
+              HasSubstr("项目输入类型与检查点不一致"));
+  EXPECT_THAT(refusal([](auto& changed) {
+                changed.panorama = media::PanoramaCheckpoint{.source_sha256 = "of another"};
+              }),
+              HasSubstr("INPUT_CHANGED"));
 }
 
 struct Damage {

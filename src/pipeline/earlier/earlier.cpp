@@ -2,17 +2,30 @@
 
 #include "pipeline/earlier/bridge_snapshot.h"
 #include "pipeline/earlier/classic_project.h"
+#include "pipeline/recovery/retry_archive.h"
 #include "pipeline/recovery/working_database.h"
 #include "pipeline/reshoot/connection_proof.h"
+#include "project/working_folders.h"
 
 namespace torvane::pipeline {
+namespace {
+
+// Takes in what a killed engine has left beside COLMAP's database, and moves away what an earlier
+// run has given up.
+Result<> settle_files(Run& run, PreparationLog& log) {
+  TRY(recover_working_database(run, log));
+  TRY(archive_retry_caches(run, log));
+  run.state.database_recovery_pending.reset();
+  TRY(project::restore_working_folders(run.paths));
+  return {};
+}
+
+}  // namespace
 
 Result<bool> continue_earlier_project(Run& run, PreparationLog& log) {
   run.report(PipelineStage::kCreated, "正在检查可复用结果");
   TRY(undo_unfinished_bridge(run));
-  TRY(clear_discarded_work(run, log));
-  TRY(recover_working_database(run, log));
-  TRY(clear_discarded_work(run, log));
+  TRY(settle_files(run, log));
   if (run.project.reshoot) return incomplete_history_error();
   return continue_classic_project(run, log);
 }

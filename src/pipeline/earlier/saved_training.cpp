@@ -5,6 +5,7 @@
 #include "pipeline/earlier/saved_dataset.h"
 #include "pipeline/inputs/authorized_paths.h"
 #include "pipeline/reshoot/connection_proof.h"
+#include "pipeline/run/sparse_model.h"
 #include "pipeline/stages/publication.h"
 #include "pipeline/stages/stages.h"
 #include "pipeline/state/run_documents.h"
@@ -137,6 +138,19 @@ Result<bool> finish_saved_training(Run& run, const Path& sparse_model) {
   TRY(hand_over(run, *model));
   TRY(publish(run));
   return true;
+}
+
+Result<bool> finish_trained_project(Run& run, const Path& sparse_model,
+                                    const std::optional<TrainedModel>& model) {
+  run.saved_model = sparse_model;
+  if (model) {
+    TRY(hand_over(run, *model));
+    TRY(publish(run));
+    return true;
+  }
+  const bool finished = TRY(finish_saved_training(run, TRY(current_sparse_model(run))));
+  run.saved_model.reset();
+  return finished;
 }
 
 }  // namespace torvane::pipeline

@@ -2,7 +2,7 @@
 // middle of its work: their dataset is complete and the trainer's settings are settled.
 #pragma once
 
-#include "pipeline/run/run.h"
+#include "pipeline/training/trained_model.h"
 
 namespace torvane::pipeline {
 
@@ -13,5 +13,10 @@ namespace torvane::pipeline {
 //
 // It may take hours, so the project should already say that it is running.
 Result<bool> finish_saved_training(Run& run, const Path& sparse_model);
+
+// The same where the trainer may have come to its end: such a model only has to be published.
+// `sparse_model` is the reconstruction, which positions may have placed since.
+Result<bool> finish_trained_project(Run& run, const Path& sparse_model,
+                                    const std::optional<TrainedModel>& model);
 
 }  // namespace torvane::pipeline

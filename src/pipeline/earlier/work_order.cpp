@@ -48,15 +48,17 @@ Result<MaterialInput> describe_earlier_capture(const Run& run) {
 
 Result<> adopt_work_order(Run& run, WorkOrder order) {
   PipelineStateFile& state = run.state;
+  const bool is_prepared =
+      std::ranges::count(order.sources, order.capture.id, &SourceCheckpoint::id) > 0;
   state.inputs = InputCheckpoint{
       .camera_grouping_policy_version = state.camera_grouping_policy_version,
       .ordinary_image_preparation_version = state.ordinary_image_preparation_version,
       .request = {MaterialInputs{{std::move(order.capture)}}},
       .execution_plan = std::move(order.plan),
       .sources = std::move(order.sources),
+      .prepared = is_prepared,
       .expanded_matching = order.model.has_value(),
       .reshoot_eligible = true};
-  state.inputs->prepared = !state.inputs->sources.empty();
   if (order.model) {
     TRY(reconstruction::write_colmap_model_binary(
         TRY(reconstruction::load_validated_sparse_model(*order.model)), run.authoritative_model()));
@@ -66,8 +68,7 @@ Result<> adopt_work_order(Run& run, WorkOrder order) {
     TRY(record_cameras(run));
     if (state.temporary_png_focal) keep_focal_length(run);
   }
-  // A model that was trained from it is published by who has found it, or made anew.
-  state.brush_complete = false;
+  state.brush_complete = false;  // a model that was trained to its end needs no more work
   state.validated_output.reset();
   return save_checkpoint(run);
 }

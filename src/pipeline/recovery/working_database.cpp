@@ -125,11 +125,6 @@ Result<> apply_pending_database_recovery(Run& run, PreparationLog& log) {
                   [&] { return save_pipeline_state(run.paths, run.state); });
 }
 
-Result<> clear_discarded_work(Run& run, PreparationLog& log) {
-  TRY(apply_pending_database_recovery(run, log));
-  return archive_retry_caches(run, log);
-}
-
 Result<> prepare_working_database(Run& run, std::string reason) {
   PreparationLog log(run);
   discard_database_work(run.state);

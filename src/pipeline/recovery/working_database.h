@@ -23,7 +23,4 @@ Result<> restore_source_base(const Run& run);
 // The same for a database that an earlier run has given up; else nothing.
 Result<> apply_pending_database_recovery(Run& run, PreparationLog& log);
 
-// Moves away whatever an earlier run has given up, the database among it.
-Result<> clear_discarded_work(Run& run, PreparationLog& log);
-
 }  // namespace torvane::pipeline
