@@ -2,9 +2,9 @@
 
 #include "pipeline/earlier/bridge_snapshot.h"
 #include "pipeline/earlier/classic_project.h"
+#include "pipeline/earlier/reshoot.h"
 #include "pipeline/recovery/retry_archive.h"
 #include "pipeline/recovery/working_database.h"
-#include "pipeline/reshoot/connection_proof.h"
 #include "project/working_folders.h"
 
 namespace torvane::pipeline {
@@ -26,8 +26,7 @@ Result<bool> continue_earlier_project(Run& run, PreparationLog& log) {
   run.report(PipelineStage::kCreated, "正在检查可复用结果");
   TRY(undo_unfinished_bridge(run));
   TRY(settle_files(run, log));
-  if (run.project.reshoot) return incomplete_history_error();
-  return continue_classic_project(run, log);
+  return run.project.reshoot ? continue_earlier_reshoot(run) : continue_classic_project(run, log);
 }
 
 }  // namespace torvane::pipeline

@@ -1,0 +1,219 @@
+// Photos that join a finished project, as earlier versions have begun it.
+#include "pipeline/earlier/test_earlier_project.h"
+#include "pipeline/reshoot/source/source_project.h"
+#include "pipeline/stages/scripted_captures.h"
+#include "project/catalog.h"
+#include "project/project_documents.h"
+
+namespace torvane::pipeline {
+namespace {
+
+using project::ProjectPaths;
+using testing::HasSubstr;
+
+// A new project in which these photos join a finished one.
+ProjectPaths add_photos(const TestProjects& projects, const ProjectPaths& finished,
+                        const Path& photos) {
+  EXPECT_TRUE(project::upsert_indexed_project(finished.id, finished.root));
+  const auto source = validate_reshoot_source_snapshot(finished.id, {});
+  if (!source) throw std::runtime_error(source.error().text());
+  ProjectPaths paths = projects.make({photos});
+  auto metadata = *project::read_verified_metadata(paths.root, paths.id);
+  metadata.source_path = photos;
+  metadata.input_type = ProjectInputType::kImages;
+  metadata.reshoot = project::ReshootProvenance{.source_project_id = finished.id,
+                                                .source_project_path = finished.root};
+  EXPECT_TRUE(project::save_project_metadata(paths, metadata));
+  PipelineStateFile state = *load_pipeline_state(paths);
+  state.input_type = ProjectInputType::kImages;
+  ReshootRecipe& recipe = state.reshoot.emplace().recipe.emplace();
+  recipe.normal_parameters_version = 1;
+  recipe.batch_id = "b1";
+  recipe.options = {.condition = ModelCondition::kGood,
+                    .source_identity = *compute_reshoot_source_identity(*source)};
+  EXPECT_TRUE(save_pipeline_state(paths, state));
+  return paths;
+}
+
+class EarlierReshoot : public testing::Test {
+ protected:
+  // Gives the failure.
+  std::string generate(const ProjectPaths& paths) const {
+    process::RunContext context;
+    const auto result =
+        dispatch_generation_run({.paths = paths, .engines = projects.engines}, context);
+    return result ? "" : result.error().text();
+  }
+
+  const TestProjects projects;
+  const platform::TemporaryFolder folder;
+  const Path sample = projects.engines.root.parent_path() / "sample/small/reshoot";
+};
+
+TEST_F(EarlierReshoot, GoesOnWhereverItWasStopped) {
+  const ProjectPaths first = projects.make({sample / "first"});
+  ASSERT_EQ(generate(first), "");
+  const ProjectPaths grown = add_photos(projects, first, sample / "later");
+  ASSERT_EQ(generate(grown), "");
+  for (const char* layout :
+       {"reshoot-new", "reshoot-snapshot", "reshoot-frames", "reshoot-features", "reshoot-matches",
+        "reshoot-reconstruction", "reshoot-training", "reshoot-first-snapshot",
+        "reshoot-first-reconstruction"}) {
+    const auto start = std::chrono::steady_clock::now();
+    const ProjectPaths earlier = make_earlier_project(layout, grown, folder.path() / layout);
+    EXPECT_EQ(generate(earlier), "") << layout;
+    EXPECT_TRUE(platform::is_file(earlier.root / "final.ply")) << layout;
+    fmt::print("{} {} ms\n", layout, milliseconds_since(start));
+  }
+}
+
+// With a COLMAP that notes what it is told.
+class EarlierReshootWork : public ScriptedCaptures {
+ protected:
+  EarlierReshootWork() : finished(folder / "finished") {
+    photos("later", 2, {64, 48});
+    colmap_finds("b1_s0000_frame_");
+    script(engines.brush, fmt::format(R"(cd {}
+for word; do [ "$last" != --export-path ] || export=$word; last=$word; done
+cp model.ply $export/final.ply.tmp)",
+                                      folder.native()));
+    write_file(
+        folder / "manifest.json",
+        fmt::format(R"({{"brush":{{"runtimeBinarySha256":"{}","nativeColmapModelIds":[1]}}}})",
+                    *sha256_file(engines.brush)));
+    write_file(folder / "model.ply", reconstruction::TestModel().add({}).add({{"x", 2}}).text());
+    grown = add_photos(projects, finished.paths, folder / "later");
+    EXPECT_EQ(generate(grown), "");
+    EXPECT_EQ(work(), kAll);
+  }
+  // The new photos under names that begin so, beside those of the finished project.
+  void colmap_finds(const char* prefix) {
+    auto scene = *read_colmap_sparse_model(finished.paths.colmap_dir / "authoritative",
+                                           reconstruction::ModelForm::kBinary);
+    for (uint32_t i = 0; i < 2; ++i)
+      scene.images.push_back({.image_id = 3 + i,
+                              .camera_id = 1,
+                              .name = fmt::format("{}{:010}.jpg", prefix, i),
+                              .observations = {{1, 2}}});
+    reconstruction::write_database(scene, folder / "known.db");
+    EXPECT_TRUE(write_colmap_model_binary(scene, folder / "model-1"));
+    write("run", "0\n");
+  }
+  // Of all engines.
+  Names work() {
+    Names found = steps();
+    std::ranges::replace(found, "--total-train-iters", "trainer");
+    return found;
+  }
+  static void change_state(const ProjectPaths& paths,
+                           const std::function<void(PipelineStateFile&)>& change) {
+    PipelineStateFile changed = state(paths);
+    change(changed);
+    ASSERT_TRUE(save_pipeline_state(paths, changed));
+  }
+
+  const Names kAll = {"feature_extractor", "matches_importer", "mapper", "trainer"};
+  const TestSource finished;
+  ProjectPaths grown;
+};
+
+TEST_F(EarlierReshootWork, IsUsedAgainAsFarAsItIsWhole) {
+  using Project = const ProjectPaths&;
+  const auto remove = [](const char* what) {
+    return [=](Project p) { ASSERT_TRUE(platform::remove_tree(p.work_dir / what)); };
+  };
+  const auto damage = [](const char* what) {
+    return [=](Project p) { write_file(p.work_dir / what, "damaged"); };
+  };
+  const auto nothing = [](Project) {};
+  constexpr std::string_view kNoPicture = "a picture is gone";
+  const char* new_picture = "frames/reshoot_b1_0000000001.jpg";
+  const struct {
+    std::string layout;
+    std::string_view name;
+    std::function<void(Project)> change;
+    Names steps;
+  } cases[] = {
+      {"reshoot-new", "", nothing, kAll},
+      {"reshoot-frames", "", nothing, kAll},
+      {"reshoot-features", "", nothing, {"matches_importer", "mapper", "trainer"}},
+      {"reshoot-matches", "", nothing, {"mapper", "trainer"}},
+      {"reshoot-reconstruction", "", nothing, {"trainer"}},
+      {"reshoot-training", "", nothing, {}},
+      {"reshoot-first-reconstruction", "", nothing, {"trainer"}},
+      {"reshoot-reconstruction", "no sparse model", remove("colmap/sparse"), {"mapper", "trainer"}},
+      {"reshoot-reconstruction",
+       "half a model",
+       damage("colmap/sparse/images.bin"),
+       {"mapper", "trainer"}},
+      {"reshoot-reconstruction", "no database", remove("colmap/database.db"), kAll},
+      {"reshoot-reconstruction", "no database any more", damage("colmap/database.db"), kAll},
+      {"reshoot-reconstruction",
+       "changes that nobody knows",
+       damage("colmap/database.db-journal"),
+       {"trainer"}},
+      {"reshoot-reconstruction", kNoPicture, remove(new_picture), kAll},
+      {"reshoot-reconstruction",
+       "no copy of the project",
+       remove("colmap/base-model"),
+       {"trainer"}},
+      {"reshoot-training",
+       "half a trained model",
+       damage("brush/attempt-0-0/final.ply.tmp"),
+       {"trainer"}},
+      {"reshoot-training", "no trained model", remove("brush/attempt-0-0"), {"trainer"}},
+  };
+  const std::string before = finished.files();
+  for (const auto& [layout, name, change, expected] : cases) {
+    SCOPED_TRACE(fmt::format("{}: {}", layout, name));
+    const ProjectPaths earlier = make_earlier_project(layout, grown, folder / "earlier");
+    change(earlier);
+    const bool prepared = layout != "reshoot-new" && name != kNoPicture;
+    colmap_finds(prepared ? "reshoot_b1_" : "b1_s0000_frame_");
+    EXPECT_EQ(generate(earlier), "");
+    EXPECT_EQ(work(), expected);
+    EXPECT_EQ(platform::read_file(earlier.root / "final.ply").value_or(""),
+              *platform::read_file(folder / "model.ply"));
+  }
+  EXPECT_EQ(finished.files(), before);
+}
+
+TEST_F(EarlierReshootWork, SaysWhyItCantGoOn) {
+  const auto state = [](const std::function<void(PipelineStateFile&)>& change) {
+    return [=](const ProjectPaths& paths) { change_state(paths, change); };
+  };
+  const auto recipe = [&](const std::function<void(ReshootRecipe&)>& change) {
+    return state([=](PipelineStateFile& it) { change(*it.reshoot->recipe); });
+  };
+  const std::string no_history = "旧任务的历史参数或初始化数据不完整，无法安全继续";
+  const struct {
+    std::function<void(const ProjectPaths&)> change;
+    std::string sentence;
+  } cases[] = {
+      {recipe([](ReshootRecipe& it) { it.version = 1; }), "Unsupported reshoot recipe"},
+      {recipe([](ReshootRecipe& it) { it.normal_parameters_version = 2; }),
+       "Unsupported reshoot recipe"},
+      {recipe([](ReshootRecipe& it) { it.normal_parameters_version.reset(); }), no_history},
+      {recipe([](ReshootRecipe& it) { it.warm_parameters.emplace(); }), no_history},
+      {state([](PipelineStateFile& it) { it.generation_policy.reset(); }), no_history},
+      {recipe([](ReshootRecipe& it) { it.stored_input_identity = "of other photos"; }),
+       "INPUT_CHANGED: 素材文件已发生变化"},
+      {[&](const ProjectPaths&) {
+         finished.change_state([](PipelineStateFile& it) { it.planner_enabled ^= true; });
+       },
+       "原项目已发生变化"},
+      {[&](const ProjectPaths&) { ASSERT_TRUE(platform::remove_tree(finished.paths.root)); },
+       "原项目已发生变化"},
+  };
+  for (const auto& [change, sentence] : cases) {
+    const ProjectPaths earlier = make_earlier_project("reshoot-matches", grown, folder / "earlier");
+    change(earlier);
+    EXPECT_THAT(generate(earlier), HasSubstr(sentence));
+    EXPECT_EQ(work(), Names());
+    EXPECT_FALSE(ScriptedCaptures::state(earlier).inputs);
+    EXPECT_TRUE(platform::is_file(earlier.colmap_dir / "database.db"));
+  }
+}
+
+}  // namespace
+}  // namespace torvane::pipeline

@@ -1,0 +1,104 @@
+#include "pipeline/earlier/reshoot_work.h"
+
+#include <set>
+
+#include "base/threads.h"
+#include "engines/brush_run.h"
+#include "media/extracted_frames.h"
+#include "media/pictures/picture.h"
+#include "media/working_images.h"
+#include "pipeline/artifacts/stage_manifests.h"
+#include "pipeline/earlier/saved_work.h"
+#include "reconstruction/colmap/registration.h"
+#include "reconstruction/colmap/validation_error.h"
+#include "reconstruction/mapping/mapper_output.h"
+
+namespace torvane::pipeline {
+namespace {
+
+using reconstruction::artifact_unavailable_error;
+
+Result<std::vector<std::string>> find_pictures(const Run& run) {
+  const ReshootState& saved = *run.state.reshoot;
+  const std::vector<std::string>& names = saved.recipe->new_names;
+  if (names.empty() || names.size() != saved.reshoot_frame_count)
+    return artifact_unavailable_error();
+  const media::WorkingImages images{.frames = run.paths.frames_dir,
+                                    .colmap_images = run.paths.colmap_frames_dir,
+                                    .masks = run.paths.masks_dir,
+                                    .preparation_policy = added_photos_policy(run.state)};
+  TRY(parallel_for(
+      names.size(), run.cancel(),
+      [&](size_t i) -> Result<> {
+        TRY(media::verify_saved_image(images, names[i], saved.has_alpha, run.cancel()));
+        return {};
+      },
+      media::kDecodingThreads));
+  return names;
+}
+
+// In which at least one of the pictures has found its place.
+Result<Path> find_sparse_model(const Run& run, const std::vector<std::string>& pictures,
+                               uint64_t all_pictures) {
+  const bool is_full =
+      run.state.reshoot->recipe->actual.reconstruction == ReconstructionMode::kFull;
+  const Path model = TRY(reconstruction::inspect_sparse_model_output(
+                             run.paths.colmap_dir / (is_full ? "sparse-full" : "sparse"),
+                             all_pictures, run.cancel()))
+                         .model;
+  TRY(check_saved_model(run.paths, model, run.cancel()));
+  const auto registered = TRY(reconstruction::read_registered_names(model));
+  if (std::ranges::none_of(pictures,
+                           [&](const std::string& name) { return registered.contains(name); }))
+    return artifact_unavailable_error();
+  return model;
+}
+
+// Each attempt had a folder of its own.
+Result<TrainedModel> find_trained_model(const Run& run) {
+  const ReshootRecipe& recipe = *run.state.reshoot->recipe;
+  const auto file = engines::find_trainer_export(
+      run.paths.brush_dir /
+      fmt::format("attempt-{}-{}", recipe.reconstruction_fallbacks, recipe.training_fallbacks));
+  if (!file) return artifact_unavailable_error();
+  return prove_model(run, *file);
+}
+
+}  // namespace
+
+std::optional<uint32_t> added_photos_policy(const PipelineStateFile& state) {
+  const bool is_photos =
+      state.input_type == ProjectInputType::kImages &&
+      state.reshoot->recipe->options.projection != VideoProjection::kEquirectangular;
+  return is_photos ? state.ordinary_image_preparation_version : std::nullopt;
+}
+
+Result<ReshootWork> inspect_reshoot_work(Run& run) {
+  PipelineStateFile& state = run.state;
+  const ReshootState& saved = *state.reshoot;
+  ReshootWork found;
+  if (saved.source_snapshot_complete && saved.supplemental_frames_complete)
+    found.pictures = TRY(normalize_artifact_result(find_pictures(run), run.cancel()))
+                         .value_or(std::vector<std::string>());
+
+  std::vector<std::string> all = saved.recipe->source_names;
+  all.insert(all.end(), found.pictures.begin(), found.pictures.end());
+  const auto features_hold = [&]() -> Result<bool> {
+    TRY(check_saved_features(run.paths, all, run.cancel()));
+    return true;
+  };
+  state.features_complete =
+      saved.supplemental_features_complete && !found.pictures.empty() &&
+      TRY(normalize_artifact_result(features_hold(), run.cancel())).value_or(false);
+  state.matching_complete = saved.incremental_matching_complete && state.features_complete;
+  if (saved.incremental_reconstruction_complete && state.matching_complete)
+    found.sparse_model = TRY(normalize_artifact_result(
+        find_sparse_model(run, found.pictures, all.size()), run.cancel()));
+  state.reconstruction_complete = found.sparse_model.has_value();
+  if (found.sparse_model && state.brush_complete)
+    found.trained_model = TRY(normalize_artifact_result(find_trained_model(run), run.cancel()));
+  state.brush_complete = found.trained_model.has_value();
+  return found;
+}
+
+}  // namespace torvane::pipeline
