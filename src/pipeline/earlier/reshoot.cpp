@@ -55,6 +55,14 @@ Result<> check_recipe(const ReshootRecipe& recipe) {
 
 // ---- What the trainer has begun
 
+std::optional<std::string> few_joined_warning(const ReshootState& saved) {
+  const double minimum = presets::current_pipeline_config()->shared.minimum_registration_ratio;
+  const auto joined = saved.registered_reshoot_count, all = saved.reshoot_frame_count;
+  if (static_cast<double>(joined) / std::max<uint64_t>(all, 1) >= minimum) return std::nullopt;
+  return fmt::format("补拍画面成功加入 {}/{}，结果已生成，但部分补拍画面未能找到与原项目的联系。",
+                     joined, all);
+}
+
 // Publishes the finished model, or trains it to its end. False where neither can be done.
 Result<bool> finish_training(Run& run, const ReshootWork& work) {
   run.saved_model = work.sparse_model;
@@ -62,6 +70,7 @@ Result<bool> finish_training(Run& run, const ReshootWork& work) {
   if (work.trained_model) {
     TRY(hand_over(run, *work.trained_model));
     TRY(publish(run));
+    if (auto warning = few_joined_warning(*run.state.reshoot)) run.result->warning = warning;
     return true;
   }
   const bool finished = TRY(finish_saved_training(run, sparse_model));

@@ -1,9 +1,7 @@
 // Photos that join a finished project, as earlier versions have begun it.
 #include "pipeline/earlier/test_earlier_project.h"
-#include "pipeline/reshoot/source/source_project.h"
 #include "pipeline/stages/scripted_captures.h"
-#include "project/catalog.h"
-#include "project/project_documents.h"
+#include "pipeline/test_reshoot.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -11,59 +9,37 @@ namespace {
 using project::ProjectPaths;
 using testing::HasSubstr;
 
-// A new project in which these photos join a finished one.
-ProjectPaths add_photos(const TestProjects& projects, const ProjectPaths& finished,
-                        const Path& photos) {
-  EXPECT_TRUE(project::upsert_indexed_project(finished.id, finished.root));
-  const auto source = validate_reshoot_source_snapshot(finished.id, {});
-  if (!source) throw std::runtime_error(source.error().text());
-  ProjectPaths paths = projects.make({photos});
-  auto metadata = *project::read_verified_metadata(paths.root, paths.id);
-  metadata.source_path = photos;
-  metadata.input_type = ProjectInputType::kImages;
-  metadata.reshoot = project::ReshootProvenance{.source_project_id = finished.id,
-                                                .source_project_path = finished.root};
-  EXPECT_TRUE(project::save_project_metadata(paths, metadata));
-  PipelineStateFile state = *load_pipeline_state(paths);
-  state.input_type = ProjectInputType::kImages;
-  ReshootRecipe& recipe = state.reshoot.emplace().recipe.emplace();
-  recipe.normal_parameters_version = 1;
-  recipe.batch_id = "b1";
-  recipe.options = {.condition = ModelCondition::kGood,
-                    .source_identity = *compute_reshoot_source_identity(*source)};
-  EXPECT_TRUE(save_pipeline_state(paths, state));
-  return paths;
-}
-
-class EarlierReshoot : public testing::Test {
+class EarlierReshoot : public ReshootTest {
  protected:
-  // Gives the failure.
-  std::string generate(const ProjectPaths& paths) const {
-    process::RunContext context;
-    const auto result =
-        dispatch_generation_run({.paths = paths, .engines = projects.engines}, context);
-    return result ? "" : result.error().text();
-  }
-
-  const TestProjects projects;
   const platform::TemporaryFolder folder;
-  const Path sample = projects.engines.root.parent_path() / "sample/small/reshoot";
 };
 
-TEST_F(EarlierReshoot, GoesOnWhereverItWasStopped) {
+TEST_F(EarlierReshoot, GoesOnWithTheEnginesOfThisMachine) {
   const ProjectPaths first = projects.make({sample / "first"});
-  ASSERT_EQ(generate(first), "");
+  generate(first);
   const ProjectPaths grown = add_photos(projects, first, sample / "later");
-  ASSERT_EQ(generate(grown), "");
-  for (const char* layout :
-       {"reshoot-new", "reshoot-snapshot", "reshoot-frames", "reshoot-features", "reshoot-matches",
-        "reshoot-reconstruction", "reshoot-training", "reshoot-first-snapshot",
-        "reshoot-first-reconstruction"}) {
-    const auto start = std::chrono::steady_clock::now();
+  generate(grown);
+  for (const char* layout : {"reshoot-snapshot", "reshoot-frames", "reshoot-features",
+                             "reshoot-matches", "reshoot-reconstruction"}) {
+    SCOPED_TRACE(layout);
     const ProjectPaths earlier = make_earlier_project(layout, grown, folder.path() / layout);
-    EXPECT_EQ(generate(earlier), "") << layout;
-    EXPECT_TRUE(platform::is_file(earlier.root / "final.ply")) << layout;
-    fmt::print("{} {} ms\n", layout, milliseconds_since(start));
+    generate(earlier);
+    EXPECT_TRUE(platform::is_file(earlier.root / "final.ply"));
+    EXPECT_GT(load_pipeline_state(earlier)->reshoot->connection_proof->new_registered, 5);
+  }
+}
+
+TEST_F(EarlierReshoot, AddsToEarlierProjects) {
+  const ProjectPaths first = projects.make({sample / "first"});
+  generate(first);
+  for (const char* layout : {"source", "source-first", "source-imported"}) {
+    SCOPED_TRACE(layout);
+    const ProjectPaths earlier = make_earlier_project(layout, first, folder.path() / layout);
+    const auto before = all_files(earlier.root);
+    const ProjectPaths grown = add_photos(projects, earlier, sample / "later");
+    generate(grown);
+    EXPECT_GT(load_pipeline_state(grown)->reshoot->connection_proof->new_registered, 5);
+    EXPECT_EQ(all_files(earlier.root), before);
   }
 }
 
@@ -136,6 +112,7 @@ TEST_F(EarlierReshootWork, IsUsedAgainAsFarAsItIsWhole) {
   } cases[] = {
       {"reshoot-new", "", nothing, kAll},
       {"reshoot-frames", "", nothing, kAll},
+      {"reshoot-frames", "no mask", remove("masks/reshoot_b1_0000000001.jpg.png"), kAll},
       {"reshoot-features", "", nothing, {"matches_importer", "mapper", "trainer"}},
       {"reshoot-matches", "", nothing, {"mapper", "trainer"}},
       {"reshoot-reconstruction", "", nothing, {"trainer"}},
@@ -174,8 +151,35 @@ TEST_F(EarlierReshootWork, IsUsedAgainAsFarAsItIsWhole) {
     EXPECT_EQ(work(), expected);
     EXPECT_EQ(platform::read_file(earlier.root / "final.ply").value_or(""),
               *platform::read_file(folder / "model.ply"));
+    // Which can then be added to in its turn.
+    EXPECT_TRUE(project::upsert_indexed_project(earlier.id, earlier.root));
+    const auto source = validate_reshoot_source_snapshot(earlier.id, {});
+    EXPECT_TRUE(source) << source.error().text();
   }
   EXPECT_EQ(finished.files(), before);
+}
+
+TEST_F(EarlierReshootWork, IsNotLostWhenTheRunIsStoppedWhileItTakesItOver) {
+  const ProjectPaths earlier =
+      make_earlier_project("reshoot-reconstruction", grown, folder / "earlier");
+  process::RunContext stopped;
+  stopped.progress = [&](const process::StepProgress& step) {
+    if (step.message == "正在准备补拍画面") stopped.cancel.cancel();
+  };
+  EXPECT_FALSE(dispatch_generation_run({.paths = earlier, .engines = engines}, stopped));
+  EXPECT_FALSE(state(earlier).inputs);
+  colmap_finds("reshoot_b1_");
+  EXPECT_EQ(generate(earlier), "");
+  EXPECT_EQ(work(), Names{"trainer"});
+  EXPECT_FALSE(platform::path_exists(earlier.colmap_dir / "earlier-base-model"));
+}
+
+TEST_F(EarlierReshootWork, SaysThatFewPhotosHaveJoined) {
+  const ProjectPaths earlier = make_earlier_project("reshoot-training", grown, folder / "earlier");
+  change_state(earlier, [](PipelineStateFile& it) { it.reshoot->registered_reshoot_count = 0; });
+  const auto result = dispatch_generation_run({.paths = earlier, .engines = engines}, run);
+  ASSERT_TRUE(result) << result.error().text();
+  EXPECT_THAT(result->warning.value_or(""), HasSubstr("补拍画面成功加入 0/2，"));
 }
 
 TEST_F(EarlierReshootWork, SaysWhyItCantGoOn) {

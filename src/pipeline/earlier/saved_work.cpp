@@ -32,12 +32,12 @@ Result<> check_sizes(const Path& folder, const PictureSizes& sizes, const Cancel
   std::vector<Path> files;
   for (const auto& [name, size] : sizes)
     files.push_back(TRY(reconstruction::resolve_contained_file(folder, name)));
-  for (const auto& picture : TRY(media::scan_image_headers_parallel(files, cancel))) {
-    const std::string name = picture.path.filename();
-    if (picture.stored_size != sizes.at(name))
+  const auto pictures = TRY(media::scan_image_headers_parallel(files, cancel));
+  auto picture = pictures.begin();
+  for (const auto& [name, size] : sizes)
+    if ((picture++)->stored_size != size)
       return fail(reconstruction::artifact_unavailable_error().error().with_context(
           "reason=picture size\nimage=" + name));
-  }
   return {};
 }
 
