@@ -10,19 +10,15 @@
 #include "pipeline/earlier/saved_work.h"
 #include "pipeline/earlier/work_order.h"
 #include "pipeline/inputs/input_paths.h"
-#include "pipeline/recovery/retry_archive.h"
-#include "pipeline/recovery/working_database.h"
 #include "pipeline/reshoot/connection_proof.h"
 #include "pipeline/reshoot/frozen_frame.h"
 #include "pipeline/reshoot/snapshot/source_base.h"
 #include "pipeline/reshoot/snapshot/source_context.h"
 #include "pipeline/reshoot/source/source_project.h"
-#include "pipeline/run/sparse_model.h"
 #include "pipeline/stages/stages.h"
 #include "pipeline/state/discarded_work.h"
 #include "platform/files.h"
 #include "presets/current_config.h"
-#include "project/working_folders.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -55,27 +51,21 @@ Result<> check_recipe(const ReshootRecipe& recipe) {
 
 // ---- What the trainer has begun
 
-std::optional<std::string> few_joined_warning(const ReshootState& saved) {
+void warn_of_missing_photos(Run& run) {
   const double minimum = presets::current_pipeline_config()->shared.minimum_registration_ratio;
+  const ReshootState& saved = *run.state.reshoot;
   const auto joined = saved.registered_reshoot_count, all = saved.reshoot_frame_count;
-  if (static_cast<double>(joined) / std::max<uint64_t>(all, 1) >= minimum) return std::nullopt;
-  return fmt::format("补拍画面成功加入 {}/{}，结果已生成，但部分补拍画面未能找到与原项目的联系。",
-                     joined, all);
+  if (static_cast<double>(joined) / std::max<uint64_t>(all, 1) >= minimum) return;
+  std::string& warning =
+      run.result->warning ? * run.result->warning += '\n' : run.result->warning.emplace();
+  warning += fmt::format(
+      "补拍画面成功加入 {}/{}，结果已生成，但部分补拍画面未能找到与原项目的联系。", joined, all);
 }
 
-// Publishes the finished model, or trains it to its end. False where neither can be done.
 Result<bool> finish_training(Run& run, const ReshootWork& work) {
-  run.saved_model = work.sparse_model;
-  const Path sparse_model = TRY(current_sparse_model(run));
-  if (work.trained_model) {
-    TRY(hand_over(run, *work.trained_model));
-    TRY(publish(run));
-    if (auto warning = few_joined_warning(*run.state.reshoot)) run.result->warning = warning;
-    return true;
-  }
-  const bool finished = TRY(finish_saved_training(run, sparse_model));
-  run.saved_model.reset();
-  return finished;
+  if (!TRY(finish_trained_project(run, *work.sparse_model, work.trained_model))) return false;
+  warn_of_missing_photos(run);
+  return true;
 }
 
 // ---- What today's run goes on with
@@ -229,20 +219,9 @@ Result<> adopt(Run& run, ReshootWork work) {
   return {};
 }
 
-// Settles the database, and moves away what a run before this one has given up.
-Result<> settle_files(Run& run) {
-  PreparationLog log(run);
-  TRY(recover_working_database(run, log));
-  TRY(archive_retry_caches(run, log));
-  run.state.database_recovery_pending.reset();
-  TRY(project::restore_working_folders(run.paths));
-  return {};
-}
-
 }  // namespace
 
 Result<bool> continue_earlier_reshoot(Run& run) {
-  TRY(settle_files(run));
   if (!run.state.reshoot) run.state.reshoot.emplace();
   auto& recipe = run.state.reshoot->recipe;
   const bool is_recorded = recipe.has_value();
