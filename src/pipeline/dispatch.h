@@ -12,6 +12,8 @@ struct RunRequest {
   project::ProjectPaths paths;
   engines::EnginePaths engines;
   std::optional<Uuid> run_id;  // of the task that runs
+  // The project never said with which settings it was begun: the task has those of today.
+  bool configuration_inferred = false;
 };
 
 // On the calling thread, which works under the run's configuration. A first run, a continued one

@@ -83,7 +83,11 @@ Result<TaskServiceSetup> generation_setup(const Path& folder, const engines::Eng
       .work = [engines](const RunOrder& order,
                         process::RunContext& run) -> Result<pipeline::PipelineResult> {
         const auto paths = TRY(open_project(order, engines, run));
-        return pipeline::dispatch_generation_run({paths, engines}, run);
+        return pipeline::dispatch_generation_run(
+            {.paths = paths,
+             .engines = engines,
+             .configuration_inferred = order.task.configuration_inferred},
+            run);
       },
       .check_inputs =
           [engines](const pipeline::GenerationInputs& inputs, const pipeline::InputRules& rules,

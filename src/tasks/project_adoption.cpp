@@ -69,6 +69,7 @@ Result<TaskRecord> describe_task(const project::ProjectPaths& paths, const Pipel
       .ordinary_image_preparation_version = state.ordinary_image_preparation_version,
       .camera_grouping_policy_version = state.camera_grouping_policy_version,
       .ba_policy_version = state.ba_policy_version,
+      .brush_execution_options = state.brush_training.execution_options,
       .task_id = project.workspace_task_id.value_or(platform::random_uuid()),
       .run_id = run.run_id,
       .project_id = project.id,
@@ -95,8 +96,6 @@ Result<TaskRecord> describe_task(const project::ProjectPaths& paths, const Pipel
   if (project.workspace_task_id) task.source = "gui";
   if (project.reshoot) task.source_project_id = project.reshoot->source_project_id;
   if (state.creation) task.creation_intent = state.creation->intent;
-  if (task.creation_intent)
-    task.brush_execution_options = task.creation_intent->brush_execution_options;
   if (project.output) task.result = TRY(describe_result(paths, state, project));
   if (project.failure_message) {
     task.error = TaskError{.code = "pipeline_failed", .message = *project.failure_message};
