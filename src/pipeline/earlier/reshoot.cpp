@@ -225,7 +225,11 @@ Result<bool> continue_earlier_reshoot(Run& run) {
   if (!run.state.reshoot) run.state.reshoot.emplace();
   auto& recipe = run.state.reshoot->recipe;
   const bool is_recorded = recipe.has_value();
-  if (!is_recorded) recipe = TRY(recipe_of_first_versions(run));
+  if (!is_recorded) {
+    // Then nothing says how the captures were to join the project.
+    if (run.configuration_inferred) return incomplete_history_error();
+    recipe = TRY(recipe_of_first_versions(run));
+  }
   TRY(check_recipe(*recipe));
 
   ReshootWork work = TRY(inspect_reshoot_work(run));
