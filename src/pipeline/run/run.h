@@ -19,7 +19,7 @@ struct Run {
   engines::EnginePaths engines;
   project::ProjectPaths paths;
   project::ProjectMetadata project;
-  PipelineStateFile state;                    // with inputs: a run without them never gets this far
+  PipelineStateFile state;                    // with inputs, once earlier/ has been through it
   Path candidate = {};                        // the trained model, once it is proved to be whole
   std::optional<PipelineResult> result = {};  // once the model is published
   std::string attempt_id = {};                // of this run, in what it records of its files
