@@ -172,6 +172,8 @@ TEST_F(ImportedReconstruction, EachDamageHasItsSentence) {
       {"a keypoint elsewhere",
        sql("UPDATE keypoints SET data=zeroblob(length(data)) WHERE image_id=1"),
        "Source sparse observations differ from keypoints"},
+      {"a database of COLMAP 3", sql("DROP TABLE frame_data"),
+       "外部 COLMAP 数据不满足高清补拍条件"},
       {"another id",
        sql("UPDATE images SET image_id=9 WHERE image_id=2;"
            "UPDATE keypoints SET image_id=9 WHERE image_id=2;"

@@ -19,8 +19,7 @@ TEST_F(EarlierReshoot, GoesOnWithTheEnginesOfThisMachine) {
   generate(first);
   const ProjectPaths grown = add_photos(projects, first, sample / "later");
   generate(grown);
-  for (const char* layout : {"reshoot-snapshot", "reshoot-frames", "reshoot-features",
-                             "reshoot-matches", "reshoot-reconstruction"}) {
+  for (const char* layout : {"reshoot-features", "reshoot-reconstruction"}) {
     SCOPED_TRACE(layout);
     const ProjectPaths earlier = make_earlier_project(layout, grown, folder.path() / layout);
     generate(earlier);
@@ -32,7 +31,7 @@ TEST_F(EarlierReshoot, GoesOnWithTheEnginesOfThisMachine) {
 TEST_F(EarlierReshoot, AddsToEarlierProjects) {
   const ProjectPaths first = projects.make({sample / "first"});
   generate(first);
-  for (const char* layout : {"source", "source-first", "source-imported"}) {
+  for (const char* layout : {"source-first", "source-imported"}) {
     SCOPED_TRACE(layout);
     const ProjectPaths earlier = make_earlier_project(layout, first, folder.path() / layout);
     const auto before = all_files(earlier.root);

@@ -21,7 +21,8 @@ using reconstruction::artifact_unavailable_error;
 Result<std::vector<std::string>> find_pictures(const Run& run) {
   const ReshootState& saved = *run.state.reshoot;
   const std::vector<std::string>& names = saved.recipe->new_names;
-  if (names.empty() || names.size() != saved.reshoot_frame_count)
+  const bool is_known = run.state.input_type == ProjectInputType::kImages || run.state.video;
+  if (!is_known || names.empty() || names.size() != saved.reshoot_frame_count)
     return artifact_unavailable_error();
   const media::WorkingImages images{.frames = run.paths.frames_dir,
                                     .colmap_images = run.paths.colmap_frames_dir,

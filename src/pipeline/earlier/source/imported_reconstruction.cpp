@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "base/sqlite_retry.h"
 #include "media/pictures/image_projection.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/database_check.h"
@@ -124,6 +125,9 @@ Result<> check_features_against_model(const Path& path, const Path& model,
       database, scene, reconstruction::DatabaseUse::kMoreImages, cancel);
   if (same) return {};
   const auto reason = same.error().context_value("reason");
+  // Databases of COLMAP 3 know nothing of frames, and COLMAP 4 doesn't add them.
+  if (!reason && is_invalid_database_failure(same.error()))
+    return fail("外部 COLMAP 数据不满足高清补拍条件");
   if (!reason) return same;
   if (reason == "keypoints") return fail("Source sparse observations differ from keypoints");
   return fail("Source database/model image identity differs");
