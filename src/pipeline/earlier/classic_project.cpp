@@ -84,6 +84,7 @@ Result<SourceCheckpoint> find_pictures(const Run& run, const MaterialInput& capt
        .preparation_policy = source.ordinary_image_preparation_version},
       *state.frames->extracted_frames, state.frames->has_alpha, run.cancel()));
   source.id = capture.id;
+  for (auto& record : source.panorama_records) record.batch_id = source.id;
   source.identity = *capture.identity;
   source.image_sequence = state.image_sequence;
   if (const auto* video = std::get_if<VideoFile>(&capture.source.value))

@@ -158,6 +158,16 @@ TEST_F(EarlierReshootWork, IsUsedAgainAsFarAsItIsWhole) {
   EXPECT_EQ(finished.files(), before);
 }
 
+TEST_F(EarlierReshootWork, OfTheFirstVersionsNeedsSettingsThatAreKnown) {
+  const ProjectPaths earlier =
+      make_earlier_project("reshoot-first-reconstruction", grown, folder / "earlier");
+  const auto result = dispatch_generation_run(
+      {.paths = earlier, .engines = engines, .configuration_inferred = true}, run);
+  ASSERT_FALSE(result);
+  EXPECT_THAT(result.error().text(), HasSubstr("旧任务的历史参数"));
+  EXPECT_EQ(work(), Names());
+}
+
 TEST_F(EarlierReshootWork, IsNotLostWhenTheRunIsStoppedWhileItTakesItOver) {
   const ProjectPaths earlier =
       make_earlier_project("reshoot-reconstruction", grown, folder / "earlier");
