@@ -56,10 +56,10 @@ void warn_of_missing_photos(Run& run) {
   const ReshootState& saved = *run.state.reshoot;
   const auto joined = saved.registered_reshoot_count, all = saved.reshoot_frame_count;
   if (static_cast<double>(joined) / std::max<uint64_t>(all, 1) >= minimum) return;
-  std::string& warning =
-      run.result->warning ? * run.result->warning += '\n' : run.result->warning.emplace();
-  warning += fmt::format(
+  std::string text = fmt::format(
       "补拍画面成功加入 {}/{}，结果已生成，但部分补拍画面未能找到与原项目的联系。", joined, all);
+  if (const auto& other = run.result->warning) text = *other + "\n" + text;
+  run.result->warning = std::move(text);
 }
 
 Result<bool> finish_training(Run& run, const ReshootWork& work) {
@@ -116,16 +116,18 @@ Result<> set_base_aside(const project::ProjectPaths& paths) {
   return {};
 }
 
+bool same_names(const std::vector<std::string>& a, const std::vector<std::string>& b) {
+  return std::set(a.begin(), a.end()) == std::set(b.begin(), b.end());
+}
+
 // Features, matches and model belong to the very project that was copied.
 Result<bool> fits_source_project(const Run& run, const ReshootWork& work) {
-  const std::vector<std::string>& names = run.inputs().sources.front().names;
-  const std::vector<std::string>& known = run.state.reshoot->recipe->source_names;
-  if (std::set(names.begin(), names.end()) != std::set(known.begin(), known.end())) return false;
   TRY(check_saved_model(run.paths, base_model(run.paths), run.cancel()));
   const bool has_grown =
       run.state.reshoot->recipe->actual.reconstruction == ReconstructionMode::kIncremental;
   return !work.sparse_model || !has_grown ||
-         TRY(stands_in_same_frame(base_model(run.paths), *work.sparse_model, names));
+         TRY(stands_in_same_frame(base_model(run.paths), *work.sparse_model,
+                                  run.inputs().sources.front().names));
 }
 
 // COLMAP takes masks for all pictures of a capture, or for none.
@@ -174,11 +176,17 @@ void remove_leftovers(const Run& run, const ReshootWork& work) {
                              "reshoot-extract-colmap", "reshoot-extract-masks"})
     (void)platform::remove_tree(run.paths.work_dir / folder);
   if (!work.pictures.empty()) return;
+  const std::vector<std::string>& own = run.inputs().sources.front().names;
+  const auto is_leftover = [&](const std::string& name) {
+    const std::string picture = Path(name).stem();  // of a mask
+    return name.starts_with(media::kReshootPrefix) && std::ranges::count(own, name) == 0 &&
+           std::ranges::count(own, picture) == 0;
+  };
   for (const Path* folder :
        {&run.paths.frames_dir, &run.paths.colmap_frames_dir, &run.paths.masks_dir})
     for (const std::string& name :
          platform::list_folder(*folder).value_or(std::vector<std::string>()))
-      if (name.starts_with(media::kReshootPrefix)) (void)platform::remove_file(*folder / name);
+      if (is_leftover(name)) (void)platform::remove_file(*folder / name);
 }
 
 Result<> adopt(Run& run, ReshootWork work) {
@@ -199,8 +207,10 @@ Result<> adopt(Run& run, ReshootWork work) {
   order.plan->fallback.reconstruction_fallbacks_used = recipe.reconstruction_fallbacks;
   order.plan->fallback.training_fallbacks_used = recipe.training_fallbacks;
 
+  // Others would be taken for the captures' own.
+  if (!same_names(order.sources.front().names, recipe.source_names)) work.pictures.clear();
   const bool fits =
-      state.features_complete &&
+      !work.pictures.empty() && state.features_complete &&
       TRY(normalize_artifact_result(fits_source_project(run, work), run.cancel())).value_or(false);
   if (!fits) {
     forget_stages(state);

@@ -101,7 +101,8 @@ TEST_F(EarlierReshootWork, IsUsedAgainAsFarAsItIsWhole) {
     return [=](Project p) { write_file(p.work_dir / what, "damaged"); };
   };
   const auto nothing = [](Project) {};
-  constexpr std::string_view kNoPicture = "a picture is gone";
+  constexpr std::string_view kNoPicture = "a picture is gone",
+                             kOtherProject = "the project had other pictures";
   const char* new_picture = "frames/reshoot_b1_0000000001.jpg";
   const struct {
     std::string layout;
@@ -129,6 +130,11 @@ TEST_F(EarlierReshootWork, IsUsedAgainAsFarAsItIsWhole) {
        damage("colmap/database.db-journal"),
        {"trainer"}},
       {"reshoot-reconstruction", kNoPicture, remove(new_picture), kAll},
+      {"reshoot-reconstruction", kOtherProject,
+       [](Project p) {
+         change_state(p, [](auto& it) { it.reshoot->recipe->source_names.pop_back(); });
+       },
+       kAll},
       {"reshoot-reconstruction",
        "no copy of the project",
        remove("colmap/base-model"),
@@ -144,7 +150,7 @@ TEST_F(EarlierReshootWork, IsUsedAgainAsFarAsItIsWhole) {
     SCOPED_TRACE(fmt::format("{}: {}", layout, name));
     const ProjectPaths earlier = make_earlier_project(layout, grown, folder / "earlier");
     change(earlier);
-    const bool prepared = layout != "reshoot-new" && name != kNoPicture;
+    const bool prepared = layout != "reshoot-new" && name != kNoPicture && name != kOtherProject;
     colmap_finds(prepared ? "reshoot_b1_" : "b1_s0000_frame_");
     EXPECT_EQ(generate(earlier), "");
     EXPECT_EQ(work(), expected);
