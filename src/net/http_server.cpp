@@ -25,10 +25,11 @@ using asio::ip::tcp;
 using boost::system::error_code;
 using namespace std::chrono_literals;
 
-constexpr auto kHeaderTime = 10s;  // for the handshake, and for a request to come in
+constexpr auto kHeaderTime = 10s;  // for the handshake, a request to come in, and the peer's end
 constexpr auto kPieceTime = 30s;   // for each piece of a body and of an answer
 constexpr uint32_t kHeaderLimit = 32 << 10;
 constexpr size_t kPiece = 256 << 10;
+constexpr size_t kRead = 64 << 10;  // at once, where so much has come
 
 Error net_error(const error_code& error) { return Error::io(IoKind::kOther, error.message()); }
 
@@ -59,6 +60,7 @@ class Connection {
   Connection(asio::io_context& context, tcp::socket socket, asio::ssl::context* tls)
       : context_(context), plain_(std::move(socket)) {
     if (tls) secure_.emplace(plain_, *tls);
+    buffer_.reserve(kRead);  // else it stays as small as a header, and so does each read
   }
 
   error_code handshake() {
@@ -96,11 +98,17 @@ class Connection {
   }
   void close() {
     if (secure_)
-      wait(1s, [&](auto done) {
+      wait(kHeaderTime, [&](auto done) {
         secure_->async_shutdown([done](const error_code& error) { done(error, 0); });
       });
-    error_code ignored;
-    plain_.socket().shutdown(tcp::socket::shutdown_both, ignored);
+    error_code ended;
+    plain_.socket().shutdown(tcp::socket::shutdown_send, ended);
+    // A peer that is still sending would lose its answer if nobody listened any more.
+    std::string piece(kPiece, '\0');
+    const auto end = std::chrono::steady_clock::now() + kHeaderTime;
+    while (!ended && std::chrono::steady_clock::now() < end)
+      ended =
+          wait(kHeaderTime, [&](auto done) { plain_.async_read_some(asio::buffer(piece), done); });
   }
   tcp::socket& socket() { return plain_.socket(); }
 

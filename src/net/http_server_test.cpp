@@ -65,6 +65,9 @@ TEST(HttpServer, RefusesWhatItCantUse) {
   const auto say = [&](const std::string& text) { return Client(server->port()).say(text); };
   const std::string post = "POST / HTTP/1.1\r\nHost: x\r\n";
   EXPECT_THAT(say(post + "Content-Length: 11\r\n\r\n"), StartsWith("HTTP/1.1 413"));
+  EXPECT_THAT(say(post + "Content-Length: 9000000\r\n\r\n" + std::string(9'000'000, 'x')),
+              StartsWith("HTTP/1.1 413"))
+      << "also to a peer that sends all of it first";
   EXPECT_THAT(say(post + "Transfer-Encoding: chunked\r\n\r\nb\r\nhello world\r\n"),
               StartsWith("HTTP/1.1 413"));
   EXPECT_THAT(say("no request\r\n\r\n"), StartsWith("HTTP/1.1 400"));
