@@ -46,7 +46,11 @@ Result<std::string> name_file(const CaptureSession& session, size_t index, Names
     if (platform::path_exists(path)) {
       if (!holds(path, file)) continue;
     } else {
-      TRY(platform::link_or_copy_new(part_file_path(session, index), path));
+      // Where a disk has no links this is a copy, which may be cut short. Then it has no name yet.
+      const Path unnamed = session.folder / ".unnamed";
+      TRY(platform::remove_file(unnamed));
+      TRY(platform::link_or_copy_new(part_file_path(session, index), unnamed));
+      TRY(platform::rename_replacing(unnamed, path));
       names.made.push_back(path);
     }
     names.given.push_back(name);

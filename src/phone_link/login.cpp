@@ -16,10 +16,11 @@ bool is_visible(std::string_view text) {
 
 ApiResult<Device> authorize_phone(const Call& call) {
   constexpr std::string_view kScheme = "Bearer ";
-  const auto header = call.request.header("authorization");
-  if (!header || !header->starts_with(kScheme) || !is_visible(*header))
+  std::string header(call.request.header("authorization").value_or(""));
+  if (header + ' ' == kScheme) header = kScheme;  // HTTP drops the space that no key follows
+  if (!header.starts_with(kScheme) || !is_visible(header))
     return refuse(401, "unauthorized", "Pair this phone first.");
-  const std::string digest = sha256_text(header->substr(kScheme.size()));
+  const std::string digest = sha256_text(header.substr(kScheme.size()));
   for (Device& device : TRY(call.store.load_or_create_phone_link_state()).devices)
     if (is_same_secret(device.key_sha256, digest)) return std::move(device);
   return refuse(401, "unauthorized", "This phone is not paired with this PC.");

@@ -43,6 +43,9 @@ TEST(Pairing, AKeyIsGoodUntilThePhoneIsRemovedOrPairedAgain) {
     phone.authorization = wrong;
     EXPECT_THAT(phone.send("GET", "/v1/hello").text, HasSubstr("Pair this phone first."));
   }
+  phone.authorization = "Bearer";  // the space behind it doesn't arrive
+  EXPECT_THAT(phone.send("GET", "/v1/hello").text,
+              HasSubstr("This phone is not paired with this PC."));
   phone.pair();
   EXPECT_EQ(machine.store->load_or_create_phone_link_state()->devices.size(), 1);
   EXPECT_EQ(phone.send("GET", "/v1/hello").status, 200);

@@ -121,7 +121,10 @@ ApiResult<net::HttpResponse> create_capture_session(const Call& call) {
                          .status = std::string(kReceiving)};
   for (const SessionFile& file : body.files) session.files.push_back(TRY(accept_file(file)));
   session.folder = call.store.new_session_folder(body.title, session.session_id);
-  TRY(call.store.save_capture_session(session));
+  if (const auto saved = call.store.save_capture_session(session); !saved) {
+    (void)platform::remove_tree(session.folder);  // on a full disk, each try would leave one
+    return std::unexpected(saved.error());
+  }
   return json_answer({{"sessionId", session.session_id}});
 }
 
@@ -153,6 +156,8 @@ ApiResult<net::HttpResponse> upload_capture_file(const Call& call) {
       return *std::move(answer);
     offset += size;
   }
+  char more = 0;
+  if (call.request.body.read({&more, 1}).value_or(0) > 0) return mismatch();
   return received_answer(range->last + 1);
 }
 
