@@ -88,7 +88,17 @@ def find_features(project):
                     row["name"] = name
                 database.execute(f"INSERT INTO {table}({','.join(row)}) VALUES({','.join('?' * len(row))})",
                                  list(row.values()))
+            place_in_rig(database, known, image)
         database.commit()
+
+
+def place_in_rig(database, known, image):
+    """As another image of the same camera. COLMAP's mapper needs it."""
+    rig = "SELECT rig_id FROM frames JOIN frame_data USING(frame_id) WHERE data_id=?"
+    if database.execute("SELECT 1 FROM sqlite_schema WHERE name='frame_data'").fetchone():
+        frame = database.execute(f"INSERT INTO frames(rig_id) {rig}", [known]).lastrowid
+        database.execute("INSERT INTO frame_data SELECT ?,?,sensor_id,sensor_type FROM frame_data "
+                         "WHERE data_id=?", [frame, image, known])
 
 
 def map_again(project):

@@ -228,8 +228,17 @@ Result<> remove_halves(const Run& run) {
 }  // namespace
 
 Result<> undo_unfinished_bridge(Run& run) {
-  const BridgeBackfillStatus& status = run.state.bridge_backfill.status;
-  if (status == BridgeBackfillStatus::kRunning) TRY(Undo(run).run());
+  PipelineStateFile& state = run.state;
+  const BridgeBackfillStatus& status = state.bridge_backfill.status;
+  if (status == BridgeBackfillStatus::kRunning) {
+    // Users may delete work/ to free space: then nothing is left to be undone.
+    if (platform::path_exists(snapshot_folder(run)) || platform::path_exists(run.database())) {
+      TRY(Undo(run).run());
+    } else {
+      state.bridge_backfill = {};
+      TRY(save_pipeline_state(run.paths, state));
+    }
+  }
   if (status == BridgeBackfillStatus::kFailedRolledBack) TRY(settle_snapshot(run));
   return remove_halves(run);
 }

@@ -4,6 +4,7 @@
 #include "pipeline/dispatch.h"
 #include "pipeline/earlier/test_earlier_project.h"
 #include "pipeline/run/test_project.h"
+#include "project/working_folders.h"
 #include "reconstruction/colmap/database_fingerprint.h"
 #include "reconstruction/colmap/registration.h"
 
@@ -117,6 +118,15 @@ TEST_F(EarlierBridge, DatabaseNeedsNotBeUsable) {
     ASSERT_TRUE(undone) << undone.error().text();
     EXPECT_EQ(project_files(paths), before);
   }
+}
+
+TEST_F(EarlierBridge, IsForgottenWithAllItsWork) {
+  const auto paths = make("bridge-model");
+  ASSERT_TRUE(platform::remove_tree(paths.work_dir));
+  ASSERT_TRUE(project::restore_working_folders(paths));
+  const auto undone = undo(paths);
+  ASSERT_TRUE(undone) << undone.error().text();
+  EXPECT_EQ(undone->bridge_backfill.status, BridgeBackfillStatus::kNotEvaluated);
 }
 
 TEST_F(EarlierBridge, IsLeftAloneWithoutASoundSnapshot) {
