@@ -77,6 +77,9 @@ Result<SourceCheckpoint> find_pictures(const Run& run, const MaterialInput& capt
                                    run.cancel()));
   InputCheckpoint known = TRY(describe_older_inputs(run.paths, run.project, state));
   SourceCheckpoint& source = known.sources.front();
+  // The user may have left others among them.
+  std::erase_if(source.names,
+                [](const auto& name) { return !name.starts_with(media::kFramePrefix); });
   TRY(media::match_saved_image_names(
       {.frames = run.paths.frames_dir,
        .colmap_images = run.paths.colmap_frames_dir,

@@ -133,6 +133,14 @@ TEST_F(ClassicProjects, SayWhyTheyCannotGoOn) {
               HasSubstr("INPUT_CHANGED"));
 }
 
+TEST_F(ClassicProjects, LeaveTheUsersFilesAlone) {
+  const auto paths = make("reconstruction");
+  const Path picture = paths.frames_dir / "mine.jpg";
+  TestSource::write(picture, "of the user");
+  EXPECT_EQ(go_on(paths), Names{"trainer"});
+  EXPECT_EQ(*platform::read_file(picture), "of the user");
+}
+
 struct Damage {
   const char* name;
   std::function<void(const project::ProjectPaths&)> happen;
