@@ -110,6 +110,12 @@ TEST(Failure, SaysWhatWhichFileAndWhatNext) {
       // What has no explanation of its own is at least in the right language.
       {Error::message("项目模型路径无效").about("/a"),
        "The project names a model outside its own folder: /a", "项目模型路径无效：/a"},
+      {Error::message(
+           "旧任务的历史参数或初始化数据不完整，无法安全继续。原项目和已有结果保持不变。"),
+       "What the earlier run has left is incomplete, so it can't be continued safely. All that was "
+       "there is unchanged.\nRestore it from a backup, or make the model again.",
+       "旧任务的历史参数或初始化数据不完整，无法安全继续。原项目和已有结果保持不变。\n"
+       "请从备份中恢复它，或重新生成模型。"},
       {Error::message("something new").with_advice("Do this."), "something new.\nDo this.",
        "something new。\nDo this."},
   };
