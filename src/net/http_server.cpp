@@ -10,6 +10,7 @@
 #include <mutex>
 #include <thread>
 
+#include "base/cancel_token.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "platform/files.h"
@@ -44,8 +45,8 @@ struct HttpServer::State {
   asio::io_context listening;
   std::optional<tcp::acceptor> acceptor;
 
+  const CancelToken over;
   std::mutex mutex;
-  bool over = false;
   std::list<int> sockets;  // of the open connections
 
   void converse(tcp::socket socket, asio::io_context& context, std::list<int>::iterator place);
@@ -327,23 +328,21 @@ void HttpServer::State::converse(tcp::socket socket, asio::io_context& context,
 }
 
 void HttpServer::State::listen(const std::shared_ptr<State>& state) {
-  for (;;) {
-    const auto context = std::make_shared<asio::io_context>();
-    error_code error;
-    tcp::socket socket = state->acceptor->accept(*context, error);
-    std::unique_lock lock(state->mutex);
-    if (state->over) break;
-    if (error) {  // too many open files, for one
-      lock.unlock();
-      std::this_thread::sleep_for(100ms);
-      continue;
+  while (!state->over.cancelled()) {
+    try {
+      const auto context = std::make_shared<asio::io_context>();
+      tcp::socket socket = state->acceptor->accept(*context);
+      const std::lock_guard lock(state->mutex);
+      if (state->over.cancelled() || state->sockets.size() >= state->setup.connections) continue;
+      platform::keep_from_engines(socket.native_handle());
+      std::list<int> listed = {socket.native_handle()};
+      std::thread([=, place = listed.begin(), socket = std::move(socket)]() mutable {
+        state->converse(std::move(socket), *context, place);
+      }).detach();
+      state->sockets.splice(state->sockets.end(), listed);
+    } catch (const std::exception&) {  // no open files or threads are left, for one
+      state->over.wait_for(100ms);
     }
-    if (state->sockets.size() >= state->setup.connections) continue;
-    platform::keep_from_engines(socket.native_handle());
-    const auto place = state->sockets.insert(state->sockets.end(), socket.native_handle());
-    std::thread([=, socket = std::move(socket)]() mutable {
-      state->converse(std::move(socket), *context, place);
-    }).detach();
   }
   state->acceptor->close();  // the port is free at once, whoever still works
 }
@@ -355,7 +354,7 @@ HttpServer::HttpServer(std::shared_ptr<State> state, uint16_t port)
 
 HttpServer::~HttpServer() {
   std::lock_guard lock(state_->mutex);
-  state_->over = true;
+  state_->over.cancel();
   for (const int socket : state_->sockets) platform::end_connection(socket);
   platform::end_connection(state_->acceptor->native_handle());  // wakes the listener
 }

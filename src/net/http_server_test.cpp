@@ -1,6 +1,7 @@
 #include "net/http_server.h"
 
 #include <gmock/gmock.h>
+#include <pthread.h>
 
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/read.hpp>
@@ -97,6 +98,19 @@ TEST(HttpServer, EndsEveryConnectionAndFreesItsPort) {
   server.reset();
   EXPECT_EQ(half.say(""), "");
   EXPECT_TRUE(HttpServer::start({.ports = {port}}, echo));
+}
+
+TEST(HttpServer, GoesOnWhenTheSystemGivesNoThread) {
+  const auto server = HttpServer::start({}, echo).value();
+  const std::string request = "GET / HTTP/1.1\r\nConnection: close\r\n\r\n";
+  pthread_attr_t usual, too_large;
+  pthread_getattr_default_np(&usual);
+  pthread_getattr_default_np(&too_large);
+  pthread_attr_setstacksize(&too_large, size_t{1} << 50);
+  pthread_setattr_default_np(&too_large);
+  EXPECT_EQ(Client(server->port()).say(request), "");
+  pthread_setattr_default_np(&usual);
+  EXPECT_THAT(Client(server->port()).say(request), StartsWith("HTTP/1.1 200"));
 }
 
 TEST(HttpServer, SpeaksTlsAsThePeerWasTold) {
