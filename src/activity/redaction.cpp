@@ -217,6 +217,8 @@ std::string redact_log_line(std::string_view line) {
       quote = 0;
     }
     word += bytes;
+    // A Chinese sentence has no white space: "无法读取：/home/ann".
+    if (quote == 0 && code == U'：') end_word();
   }
   end_word();
   const auto last = [&] { return last_characters(result, 1); };

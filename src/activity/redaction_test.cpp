@@ -24,6 +24,7 @@ TEST(Redaction, TakesOutWhatIsPrivate) {
       {"'my own scan.ply' \"left open.ply", "[REDACTED] [REDACTED]"},
       {"\"left open \u3000", "\"left open"},
       {"中文 /路径/文件", "中文 [REDACTED]"},
+      {"无法读取：/路径/文件", "无法读取：[REDACTED]"},
       {"    title           : Our garden", "    title           : [REDACTED]"},
       {"      com.apple.quicktime.author: Ann", "      com.apple.quicktime.author: [REDACTED]"},
       {"                    : and more of it", "                    : [REDACTED]"},
