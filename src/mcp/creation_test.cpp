@@ -71,6 +71,18 @@ TEST_F(Creation, ReadsOnlyWhatTheUserHasOpened) {
             Value("Redirected image escapes the selected input directory"));
   EXPECT_EQ(*use("inspect_generation_input", question_about_several(photos)).at("/error/code"),
             Value("PATH_NOT_AUTHORIZED"));
+  EXPECT_TRUE(platform::remove_file(elsewhere));
+  EXPECT_EQ(*use("inspect_generation_input", question_about(photos)).at("/error/code"),
+            Value("IO_ERROR"))
+      << "the folder itself is there";
+}
+
+TEST_F(Creation, NoticesFilesThatAreStillBeingCopied) {
+  const Path video = add_video();
+  script(engines.ffprobe, "echo more >> " + video.native() + R"(
+echo '{"streams":[{"width":128,"height":72,"avg_frame_rate":"25/1"}],"format":{"duration":"4"}}')");
+  const Value answer = use("inspect_generation_input", question_about(video));
+  EXPECT_EQ(*answer.at("/error/code"), Value("INPUT_CHANGED")) << *json::compact_text(answer);
 }
 
 TEST_F(Creation, MakesOneTaskForOneRequest) {

@@ -4,6 +4,7 @@
 
 #include "base/sha256.h"
 #include "json/json.h"
+#include "media/input_identity.h"
 #include "pipeline/inputs/authorized_paths.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/inputs/material_screening.h"
@@ -57,10 +58,10 @@ ServiceResult<ReshootSourceInspection> inspect_project(const AgentContext& conte
 
 // No link in the folder leads out of it, not even to another folder that agents may read.
 ServiceResult<> check_selected_folder(const Path& folder) {
-  const auto inside = pipeline::list_authorized_directory(folder, {folder});
-  if (!inside && inside.error().code == "PATH_NOT_AUTHORIZED")
-    return fail("PATH_NOT_AUTHORIZED", "Redirected image escapes the selected input directory");
-  return inside;
+  for (const std::string& name : TRY(platform::list_folder(folder)))
+    if (!is_inside(TRY(platform::real_path(folder / name)), folder))
+      return fail("PATH_NOT_AUTHORIZED", "Redirected image escapes the selected input directory");
+  return {};
 }
 
 }  // namespace
@@ -83,8 +84,11 @@ ServiceResult<Inspection> inspect(const AgentContext& context, const tasks::Requ
     found.project = TRY(inspect_project(context, *request.source_project_id));
   process::RunContext run = context.caller().context();
   for (const auto& material : found.materials) {
-    found.analyses.push_back(TRY(
-        pipeline::analyze_material(context.engines, material, found.quality, found.policy, run)));
+    auto analysis =
+        pipeline::analyze_material(context.engines, material, found.quality, found.policy, run);
+    if (!analysis && analysis.error().detail() == media::material_changed_error().detail())
+      return fail("INPUT_CHANGED", "Input changed; inspect it again.");
+    found.analyses.push_back(TRY(std::move(analysis)));
     TRY(pipeline::check_camera_grouping(found.analyses.back(), pipeline::kCameraGroupingPolicy));
   }
   found.identity = TRY(identity_of(found));
