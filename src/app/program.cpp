@@ -139,6 +139,7 @@ Result<> run() {
       const_cast<std::function<void()>*>(&show));
   for (const int signal : {SIGINT, SIGTERM, SIGHUP}) g_unix_signal_add(signal, quit, nullptr);
   gtk_main();
+  program.services->agents.stop();  // or they begin a generation when the last one has ended
   program.services->agent_exports.retire_page();
   commands::close_models(*program.services);
   program.stop_generation();

@@ -43,7 +43,10 @@ ServiceResult<McpStatus> AgentServer::change_settings(const project::McpSettings
 }
 
 void AgentServer::restart(const CheckedSettings& checked) {
-  stop();
+  server_.reset();
+  // Tools that still work end soon, and nobody waits for them.
+  work_.cancel();
+  work_ = CancelToken();
   status_ = {.settings = checked.settings, .default_input_root = checked.default_input_root};
   if (!checked.settings.enabled) return;
   const uint16_t port = checked.settings.port;
@@ -64,11 +67,9 @@ void AgentServer::restart(const CheckedSettings& checked) {
   }
 }
 
-// Tools that still work end soon, and nobody waits for them.
 void AgentServer::stop() {
-  server_.reset();
-  work_.cancel();
-  work_ = CancelToken();
+  const std::lock_guard lock(mutex_);
+  restart({});
 }
 
 }  // namespace torvane::mcp

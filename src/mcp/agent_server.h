@@ -24,6 +24,9 @@ class AgentServer {
       : tasks_(tasks), exports_(exports), engines_(std::move(engines)) {}
   ~AgentServer() { stop(); }
 
+  // Nobody is answered any more, and no generation begins for those who still wait.
+  void stop();
+
   // With the settings that were saved.
   void start();
   ServiceResult<McpStatus> status();
@@ -32,7 +35,6 @@ class AgentServer {
 
  private:
   void restart(const CheckedSettings& checked);
-  void stop();
 
   tasks::TaskService& tasks_;
   ModelExports& exports_;

@@ -131,6 +131,9 @@ TEST_F(Server, StartsWithWhatWasSaved) {
   ASSERT_TRUE(project::update_app_settings(allow));
   server.start();
   EXPECT_TRUE(server.status()->listening);
+  server.stop();
+  EXPECT_EQ(post(host()), "no connection");
+  EXPECT_TRUE(project::load_app_settings()->mcp.enabled) << "for the next start";
 }
 
 }  // namespace
