@@ -41,8 +41,9 @@ ServiceResult<> authorize_request_paths(const GenerationInputs& inputs,
 Result<> authorize_run_inputs(const GenerationInputs& inputs, const process::RunContext& run) {
   if (!run.authorized_roots) return {};
   const auto authorized = authorize_request_paths(inputs, *run.authorized_roots);
-  if (!authorized) return fail(authorized.error().text());
-  return {};
+  if (authorized) return {};
+  const ServiceError& refusal = authorized.error();
+  return fail(refusal.cause.value_or(Error::message(refusal.text())));  // which names the file
 }
 
 }  // namespace torvane::pipeline

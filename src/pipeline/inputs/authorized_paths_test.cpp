@@ -1,6 +1,6 @@
 #include "pipeline/inputs/authorized_paths.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "pipeline/inputs/input_paths.h"
 #include "platform/files.h"
@@ -47,6 +47,9 @@ TEST(AuthorizedPaths, EndWhereTheUsersFoldersEnd) {
   run.authorized_roots = roots;
   EXPECT_EQ(authorize_run_inputs(single_input(folder / "open-too"), run).error().detail(),
             "PATH_NOT_AUTHORIZED: 素材路径不在设置中授权的目录内");
+  const Path missing = folder / "open/missing.mp4";
+  EXPECT_THAT(authorize_run_inputs(single_input(missing), run).error().text(),
+              testing::HasSubstr(missing.native()));
 }
 
 }  // namespace
