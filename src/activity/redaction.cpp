@@ -234,9 +234,10 @@ std::vector<std::string> collect_private_tokens(const std::vector<Path>& paths) 
     const std::string text = shown(path);
     std::string with_slashes = text;
     std::ranges::replace(with_slashes, '\\', '/');
-    tokens.push_back(with_slashes);
-    tokens.push_back(text);
-    tokens.push_back(shown(tidy(path).filename()));
+    for (const std::string& name : {with_slashes, text, shown(tidy(path).filename())}) {
+      tokens.push_back(join(split(name, '%'), "%%"));  // as FFmpeg is given it
+      tokens.push_back(name);
+    }
   }
   for (const char* name : {"USERNAME", "USER", "COMPUTERNAME", "HOSTNAME"}) {
     const char* value = std::getenv(name);

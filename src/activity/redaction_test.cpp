@@ -46,9 +46,9 @@ TEST(Redaction, TokensGoEverywhereShortOnesAsWordsOnly) {
 
 TEST(Redaction, TokensNameThePathsTheUserAndTheMachine) {
   setenv("USER", "ann", 1);
-  const auto tokens = collect_private_tokens({"/home/ann/My Scans/", "C:\\x"});
+  const auto tokens = collect_private_tokens({"/home/ann/My Scans/", "C:\\x", "/50% off"});
   EXPECT_EQ(tokens.front(), "/home/ann/My Scans/");
-  EXPECT_THAT(tokens, testing::IsSupersetOf({"My Scans", "ann", "C:/x", "C:\\x"}));
+  EXPECT_THAT(tokens, testing::IsSupersetOf({"My Scans", "ann", "C:/x", "C:\\x", "/50%% off"}));
   EXPECT_TRUE(std::ranges::is_sorted(tokens, std::greater(), &std::string::size));
 }
 

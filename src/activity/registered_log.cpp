@@ -112,8 +112,9 @@ std::optional<LogTail> read_registered_log_tail(const RegisteredLog& log, uint64
   if (too_many) kept.erase(kept.begin(), kept.end() - static_cast<std::ptrdiff_t>(lines));
   std::string tail = join(kept, "\n");
   // Replaced bytes are longer than they were.
-  while (tail.size() > bytes) tail.erase(0, first_characters(tail, 1).size());
-  return LogTail{std::move(tail), cut || too_many};
+  const bool too_long = tail.size() > bytes;
+  while (tail.size() > bytes) tail.erase(0, std::min(tail.find('\n'), tail.size() - 1) + 1);
+  return LogTail{std::move(tail), cut || too_many || too_long};
 }
 
 }  // namespace torvane::activity

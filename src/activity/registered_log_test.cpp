@@ -94,6 +94,11 @@ TEST_F(RegisteredLogs, ShowTheirEnd) {
     EXPECT_EQ(tail(end, bytes, lines), "nothing");
   write(logs / "colmap.log", "another file of some length");
   EXPECT_EQ(tail(22, 100, 9), "nothing");
+
+  write(logs / "names.log", "Rosa \xFF\xFF\nend\n");  // longer in UTF-8
+  const auto whole_lines = read_registered_log_tail(describe(logs / "names.log"), 12, 12, 9);
+  EXPECT_EQ(whole_lines->text, "end");
+  EXPECT_TRUE(whole_lines->truncated);
 }
 
 }  // namespace

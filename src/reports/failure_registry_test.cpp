@@ -82,9 +82,11 @@ HttpResponse receipt(const TestServer::Request& request, const std::string& acce
 TEST_F(Reports, TellNothingPrivate) {
   FailureRegistry reports("https://localhost/api/telemetry/event");
   const std::string log = fmt::format(kLog, film.native(), photo.native());
-  // The quotation begins within a name.
-  const Uuid failure =
-      fail_run(reports, log, Error::message("and the pond 2.mp4: broken\npath=" + photo.native()));
+  // The quotations begin and end within a name.
+  const std::string cut = photo.native().substr(0, photo.native().size() - 6);
+  const Uuid failure = fail_run(
+      reports, log,
+      Error::message("and the pond 2.mp4: broken\npath=" + photo.native() + "\nNo " + cut));
   ASSERT_TRUE(reports.offers_report(failure));
   const PreparedReport prepared = reports.prepare(failure).value();
   const std::string text = json::pretty_text(prepared.report).value();

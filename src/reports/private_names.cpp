@@ -44,26 +44,42 @@ bool tells_something(const std::string& name) {
   return name.size() > 2 && name.find_first_not_of("0123456789") != std::string::npos;
 }
 
-// How much of the text is the end of a name.
-size_t length_of_cut_name(std::string_view text, const std::vector<std::string>& names) {
-  constexpr size_t kShortest = 4;
+constexpr size_t kShortestPart = 4;
+
+// How much of the text's beginning is the end of a name.
+size_t length_of_name_end(std::string_view text, const std::vector<std::string>& names) {
   size_t longest = 0;
   for (const std::string_view name : names)
-    for (size_t at = 1; at + std::max(longest + 1, kShortest) <= name.size(); ++at)
+    for (size_t at = 1; at + std::max(longest + 1, kShortestPart) <= name.size(); ++at)
       if (text.starts_with(name.substr(at))) longest = name.size() - at;
   return longest;
 }
 
-// A quotation begins with a line, or behind the words that introduce it.
+// How much of the text's end is the beginning of a name.
+size_t length_of_name_start(std::string_view text, const std::vector<std::string>& names) {
+  size_t longest = 0;
+  for (const std::string_view name : names)
+    for (size_t size = name.size(); size >= std::max(longest + 1, kShortestPart); --size)
+      if (text.ends_with(name.substr(0, size))) longest = size;
+  return longest;
+}
+
+// A quotation begins with a line, or behind the words that introduce it, and ends with the line.
 std::string without_cut_names(std::string_view text, const std::vector<std::string>& names) {
   std::vector<std::string> kept;
   for (const std::string_view line : split(text, '\n')) {
     const auto quoted = text_after(line, "：");
-    const std::string_view quotation = quoted.value_or(line);
+    std::string_view quotation = quoted.value_or(line);
     std::string told(line.substr(0, line.size() - quotation.size()));
-    const size_t cut = length_of_cut_name(quotation, names);
-    if (cut > 0) told += "[REDACTED]";
-    kept.push_back(told.append(quotation.substr(cut)));
+    const size_t begun = length_of_name_end(quotation, names);
+    if (begun > 0) told += "[REDACTED]";
+    quotation.remove_prefix(begun);
+    if (quotation.ends_with("…")) quotation.remove_suffix(std::string_view("…").size());
+    const size_t broken_off = length_of_name_start(quotation, names);
+    quotation.remove_suffix(broken_off);
+    told += quotation;
+    if (broken_off > 0) told += "[REDACTED]";
+    kept.push_back(told);
   }
   return join(kept, "\n");
 }

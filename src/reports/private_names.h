@@ -11,7 +11,7 @@ class PrivateNames {
   explicit PrivateNames(const tasks::TaskRecord& task);
 
   std::string redact(std::string_view text) const;
-  // Of an error, which quotes the end of what an engine has said: that may begin within a name.
+  // Of an error, which quotes what an engine has said: that may begin and end within a name.
   std::string redact_error(std::string_view text) const;
 
  private:
