@@ -4,6 +4,8 @@
 
 #include <cstdlib>
 
+#include "base/text.h"
+
 namespace torvane::net {
 namespace {
 
@@ -123,7 +125,7 @@ class Exchange {
 Result<HttpAnswer> call_server(const HttpCall& call, const Take& take, const CancelToken& cancel) {
   std::optional<Clock::time_point> end;
   if (call.patience.all) end = Clock::now() + *call.patience.all;
-  std::string url = call.url;
+  std::string url(trim(call.url));
   for (int followed = 0;; ++followed) {
     Exchange exchange(call, take, cancel);
     const HttpAnswer answer = TRY(exchange.run(url, end));

@@ -72,7 +72,7 @@ class FailureRegistry::Observer : public tasks::RunObserver {
 };
 
 FailureRegistry::FailureRegistry(std::string address, net::Patience patience)
-    : address_(trim(address)), patience_(patience) {}
+    : address_(std::move(address)), patience_(patience) {}
 
 std::unique_ptr<tasks::RunObserver> FailureRegistry::observe(const tasks::TaskRecord&) const {
   return std::make_unique<Observer>(state_);
