@@ -150,6 +150,18 @@ export const scenes: Record<string, () => void> = {
     world.program.checksForUpdates = false;
     world.telemetry.deliveryStatus = 'notConfigured';
   },
+  damaged_statistics() {
+    world.telemetry.settingsError = '无法解析引擎输出：EOF while parsing a value at line 1 column 0';
+    answers.set_telemetry_consent = () => ({ ...world.telemetry });
+  },
+  slow_report() {
+    scenes.out_of_memory!();
+    const prepare = answers.prepare_error_report!;
+    answers.prepare_error_report = async (...asked) => {
+      await new Promise((ready) => addEventListener('report-ready', ready));
+      return prepare(...asked);
+    };
+  },
   update() {
     world.update = {
       ...world.update,
