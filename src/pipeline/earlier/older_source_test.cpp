@@ -144,6 +144,31 @@ TEST_F(OlderSource, CanBeAddedToAsItIs) {
   EXPECT_EQ(source->files(), before);
 }
 
+TEST_F(OlderSource, MayHaveItsLastModelBesideTheFirst) {
+  const Path& colmap = source->paths.colmap_dir;
+  const struct {
+    const char* model;
+    std::function<void(PipelineStateFile&)> record;
+  } cases[] = {
+      {"sparse-bridge/0",
+       [](PipelineStateFile& state) {
+         state.bridge_backfill.selected_model = "work/colmap/sparse-bridge/0";
+       }},
+      {"sparse-full/0",
+       [](PipelineStateFile& state) {
+         state.reshoot.emplace().recipe.emplace().actual.reconstruction = ReconstructionMode::kFull;
+       }},
+  };
+  for (const auto& [model, record] : cases) {
+    std::filesystem::create_directory(colmap / Path(model).parent_path());
+    std::filesystem::copy(colmap / "sparse/0", colmap / model);
+    source->change_state(record);
+    const auto valid = validate();
+    ASSERT_TRUE(valid) << valid.error().text();
+    EXPECT_EQ(valid->sparse_model, colmap / model);
+  }
+}
+
 TEST_F(OlderSource, MayHaveLetColmapReadItsFrames) {
   const std::string mismatch = "COLMAP 数据不完整或与图片不匹配，无法直接训练。";
   const Path database = source->paths.colmap_dir / "database.db";
@@ -190,7 +215,7 @@ TEST_F(OlderSource, EachDamageHasItsSentence) {
                ReconstructionMode::kFull;
          });
        },
-       "稀疏重建输出不完整"},
+       "稀疏重建没有可用的注册图像或三维点"},
       {[&] { ASSERT_TRUE(platform::remove_tree(source->paths.colmap_frames_dir)); },
        "原项目使用旧版或未知的 COLMAP 图片处理语义"},
       {[&] {

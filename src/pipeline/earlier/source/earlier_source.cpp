@@ -4,7 +4,9 @@
 #include "pipeline/earlier/source/older_project.h"
 #include "pipeline/earlier/source/shared_frames.h"
 #include "platform/files.h"
+#include "project/working_folders.h"
 #include "reconstruction/colmap/model_reader.h"
+#include "reconstruction/mapping/mapper_output.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -27,11 +29,24 @@ Result<> describe_imported_source(ValidatedReshootSource& source, const CancelTo
   return {};
 }
 
-Result<Path> find_older_model(const ValidatedReshootSource& source) {
+// Where the project's last model is known to lie: captures that changed it all, and bridges, left
+// theirs beside the first one.
+Result<std::optional<Path>> recorded_model_folder(const ValidatedReshootSource& source) {
   const auto& reshoot = source.state.reshoot;
   if (reshoot && reshoot->recipe &&
       reshoot->recipe->actual.reconstruction == ReconstructionMode::kFull)
     return source.paths.colmap_dir / "sparse-full";
+  const auto& bridged = source.state.bridge_backfill.selected_model;
+  if (!bridged) return std::nullopt;
+  const Path& root = source.paths.root;
+  return root / TRY(project::resolve_in_project(root, root / *bridged));
+}
+
+Result<Path> find_older_model(const ValidatedReshootSource& source, const CancelToken& cancel) {
+  if (const auto folder = TRY(recorded_model_folder(source)))
+    return TRY(reconstruction::inspect_sparse_model_output(
+                   *folder, source.state.inputs->sources.front().names.size(), cancel))
+        .model;
   return TRY(choose_best_source_reconstruction(source.paths, source.paths.frames_dir,
                                                source.metadata.output))
       .model.model;
@@ -44,7 +59,8 @@ Result<> describe_earlier_source(ValidatedReshootSource& source, const CancelTok
   if (!platform::is_folder(source.paths.colmap_frames_dir))
     source.paths.colmap_frames_dir = source.paths.frames_dir;
   source.state.inputs = TRY(describe_older_inputs(source.paths, source.metadata, source.state));
-  if (!gps_checkpoint_usable(source.state.gps)) source.sparse_model = TRY(find_older_model(source));
+  if (!gps_checkpoint_usable(source.state.gps))
+    source.sparse_model = TRY(find_older_model(source, cancel));
   return {};
 }
 
