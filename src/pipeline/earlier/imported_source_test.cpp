@@ -82,6 +82,14 @@ TEST_F(ImportedReconstruction, TakesCapturesAndStaysAsItIs) {
   EXPECT_EQ(imported.project.files(), before);
 }
 
+TEST_F(ImportedReconstruction, WhatTheUserHasMovedIsNamedWithItsPlace) {
+  const ImportedSource imported(temporary.path());
+  std::filesystem::rename(imported.own, temporary.path() / "moved");
+  const auto source = validate_reshoot_source_snapshot(imported.project.paths.id, {});
+  ASSERT_FALSE(source);
+  EXPECT_EQ(source.error().context_value("path"), imported.database.native());
+}
+
 TEST_F(ImportedReconstruction, EachDamageHasItsSentence) {
   using Project = const ImportedSource&;
   const auto picture = [](Project p) { return p.pictures / "b0_s0000_frame_0000000001.jpg"; };

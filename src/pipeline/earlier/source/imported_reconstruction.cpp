@@ -18,13 +18,18 @@ using reconstruction::ColmapDatabase;
 using reconstruction::ColmapImage;
 using reconstruction::ColmapRows;
 
+// Says where it was, so that the user can put it back.
+Result<> require(const std::optional<Path>& place, bool (*is_there)(const Path&),
+                 std::string_view sentence) {
+  if (place && is_there(*place)) return {};
+  const Error missing = Error::message(std::string(sentence));
+  return fail(place ? missing.with_context("path=" + shown(*place)) : missing);
+}
+
 Result<> check_places(const project::ImportedColmapProvenance& colmap) {
-  if (!colmap.database_path || !platform::is_file(*colmap.database_path))
-    return fail("外部 COLMAP 项目缺少 database.db");
-  if (!colmap.images_path || !platform::is_folder(*colmap.images_path))
-    return fail("外部 COLMAP 项目缺少原始图片");
-  if (!platform::is_folder(colmap.sparse_model_path)) return fail("外部 COLMAP 项目缺少稀疏模型");
-  return {};
+  TRY(require(colmap.database_path, platform::is_file, "外部 COLMAP 项目缺少 database.db"));
+  TRY(require(colmap.images_path, platform::is_folder, "外部 COLMAP 项目缺少原始图片"));
+  return require(colmap.sparse_model_path, platform::is_folder, "外部 COLMAP 项目缺少稀疏模型");
 }
 
 Result<bool> is_same_camera(const ColmapRows& row, const ColmapCameraRecord& camera) {
