@@ -102,7 +102,8 @@ TEST_F(EarlierReshootWork, IsUsedAgainAsFarAsItIsWhole) {
   };
   const auto nothing = [](Project) {};
   constexpr std::string_view kNoPicture = "a picture is gone",
-                             kOtherProject = "the project had other pictures";
+                             kOtherProject = "the project had other pictures",
+                             kNoName = "a name leads out of its folder";
   const char* new_picture = "frames/reshoot_b1_0000000001.jpg";
   const struct {
     std::string layout;
@@ -130,6 +131,14 @@ TEST_F(EarlierReshootWork, IsUsedAgainAsFarAsItIsWhole) {
        damage("colmap/database.db-journal"),
        {"trainer"}},
       {"reshoot-reconstruction", kNoPicture, remove(new_picture), kAll},
+      {"reshoot-frames", kNoName,
+       [](Project p) {
+         change_state(p, [](auto& it) {
+           std::string& name = it.reshoot->recipe->new_names.back();
+           name = "../frames/" + name;
+         });
+       },
+       kAll},
       {"reshoot-reconstruction", kOtherProject,
        [](Project p) {
          change_state(p, [](auto& it) { it.reshoot->recipe->source_names.pop_back(); });
@@ -150,7 +159,8 @@ TEST_F(EarlierReshootWork, IsUsedAgainAsFarAsItIsWhole) {
     SCOPED_TRACE(fmt::format("{}: {}", layout, name));
     const ProjectPaths earlier = make_earlier_project(layout, grown, folder / "earlier");
     change(earlier);
-    const bool prepared = layout != "reshoot-new" && name != kNoPicture && name != kOtherProject;
+    const bool prepared =
+        layout != "reshoot-new" && name != kNoPicture && name != kOtherProject && name != kNoName;
     colmap_finds(prepared ? "reshoot_b1_" : "b1_s0000_frame_");
     EXPECT_EQ(generate(earlier), "");
     EXPECT_EQ(work(), expected);

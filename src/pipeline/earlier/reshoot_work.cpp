@@ -9,6 +9,7 @@
 #include "media/working_images.h"
 #include "pipeline/artifacts/stage_manifests.h"
 #include "pipeline/earlier/saved_work.h"
+#include "pipeline/reshoot/connection_proof.h"
 #include "reconstruction/colmap/registration.h"
 #include "reconstruction/colmap/validation_error.h"
 #include "reconstruction/mapping/mapper_output.h"
@@ -22,7 +23,8 @@ Result<std::vector<std::string>> find_pictures(const Run& run) {
   const ReshootState& saved = *run.state.reshoot;
   const std::vector<std::string>& names = saved.recipe->new_names;
   const bool is_known = run.state.input_type == ProjectInputType::kImages || run.state.video;
-  if (!is_known || names.empty() || names.size() != saved.reshoot_frame_count)
+  if (!is_known || names.size() != saved.reshoot_frame_count ||
+      !check_reshoot_history(run.state))  // a name leads elsewhere, or stands there twice
     return artifact_unavailable_error();
   const media::WorkingImages images{.frames = run.paths.frames_dir,
                                     .colmap_images = run.paths.colmap_frames_dir,
