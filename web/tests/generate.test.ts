@@ -91,6 +91,14 @@ test('captures are added to a finished model with its own two questions', () =>
     });
   }));
 
+test('why captures cannot be added to a model is told in the language of the user', () =>
+  with_window({ scene: 'moved_captures' }, async (page) => {
+    await page.getByRole('option', { name: 'Garden pavilion' }).click();
+    await page.getByRole('button', { name: 'More' }).click();
+    await page.getByRole('menuitem', { name: 'Add captures…' }).click();
+    await page.getByRole('alert').getByText('The pictures of this imported COLMAP project are missing').waitFor();
+  }));
+
 test('a generation that has stopped stays so, also when an older list arrives afterwards', () =>
   with_window({ scene: 'slow_list' }, async (page) => {
     await page.getByRole('option', { name: 'Courtyard walk' }).click();

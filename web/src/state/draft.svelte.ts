@@ -67,6 +67,7 @@ export class Draft {
       this.source = await inspect_reshoot_source({ projectId: this.source_id!, recipeVersion: 2 });
       this.quality = this.source.quality;
       void this.estimate();
+      if (!this.source.eligible) this.source_failure = failure_of(this.source.reason);
     } catch (refusal) {
       this.source_failure = failure_of(refusal);
     }

@@ -84,8 +84,8 @@ export const answers: Record<string, Answer> = {
     projectId,
     projectName: world.projects.find((each) => each.id === projectId)?.name,
     quality: 'balanced',
-    eligible: true,
-    reason: null,
+    eligible: !world.reshoot_refusal,
+    reason: world.reshoot_refusal,
   }),
   probe_reshoot_input: () => ({
     compatible: true,

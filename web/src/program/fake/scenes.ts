@@ -105,6 +105,9 @@ export const scenes: Record<string, () => void> = {
     Object.assign(world.projects[0]!, { modelFormat: 'ply' });
     model.refusals.prepare_gaussian_preview = '外部 Gaussian 源文件不可用或已发生变化，请重新定位文件';
   },
+  moved_captures() {
+    world.reshoot_refusal = '外部进程执行失败：外部 COLMAP 项目缺少原始图片';
+  },
 
   phone() {
     send_captures();
