@@ -129,6 +129,9 @@ Result<FinishedWork> inspect_work(Run& run, const MaterialInput& capture) {
     found.sparse_model =
         TRY(usable(find_sparse_model(run, found.pictures->names.size()), run.cancel()));
   state.reconstruction_complete = found.sparse_model.has_value();
+  // Without them no new model can be made.
+  if (state.matching_complete && !found.sparse_model)
+    state.matching_complete = TRY(holds(check_saved_matches(run.paths), run.cancel()));
   if (!found.sparse_model) state.bridge_backfill = {};
   // The trainer has worked with the model that positions have placed: without it, it begins anew.
   if (gps_checkpoint_usable(state.gps) && !current_sparse_model(run)) {

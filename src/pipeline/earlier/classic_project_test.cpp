@@ -165,6 +165,13 @@ TEST_F(ClassicProjects, MakeAnewWhatIsDamaged) {
       {"half a trained model", cut("brush/final.ply.tmp"), {"trainer"}},
       {"no sparse model", remove("colmap/sparse"), {"mapper", "trainer"}},
       {"half a sparse model", cut("colmap/sparse/0/points3D.bin"), {"mapper", "trainer"}},
+      {"neither a sparse model nor matches",
+       [&](const project::ProjectPaths& paths) {
+         remove("colmap/sparse")(paths);
+         reconstruction::change_database(paths.colmap_dir / "database.db",
+                                         "DELETE FROM two_view_geometries");
+       },
+       {"exhaustive_matcher", "mapper", "trainer"}},
       {"no database", remove("colmap/database.db"), all},
       {"half a database", cut("colmap/database.db"), all},
       {"an empty database",

@@ -5,6 +5,7 @@
 #include "pipeline/earlier/reshoot.h"
 #include "pipeline/recovery/retry_archive.h"
 #include "pipeline/recovery/working_database.h"
+#include "pipeline/reshoot/connection_proof.h"
 #include "project/working_folders.h"
 
 namespace torvane::pipeline {
@@ -23,6 +24,8 @@ Result<> settle_files(Run& run, PreparationLog& log) {
 }  // namespace
 
 Result<bool> continue_earlier_project(Run& run, PreparationLog& log) {
+  // Then nobody knows which project the captures were to join.
+  if (run.state.reshoot && !run.project.reshoot) return incomplete_history_error();
   run.report(PipelineStage::kCreated, "正在检查可复用结果");
   TRY(undo_unfinished_bridge(run));
   TRY(settle_files(run, log));

@@ -227,6 +227,12 @@ TEST_F(EarlierReshootWork, SaysWhyItCantGoOn) {
       {state([](PipelineStateFile& it) { it.generation_policy.reset(); }), no_history},
       {recipe([](ReshootRecipe& it) { it.stored_input_identity = "of other photos"; }),
        "INPUT_CHANGED: 素材文件已发生变化"},
+      {[](const ProjectPaths& paths) {
+         auto changed = *project::read_verified_metadata(paths.root, paths.id);
+         changed.reshoot.reset();
+         ASSERT_TRUE(project::save_project_metadata(paths, changed));
+       },
+       no_history},
       {[&](const ProjectPaths&) {
          finished.change_state([](PipelineStateFile& it) { it.planner_enabled ^= true; });
        },

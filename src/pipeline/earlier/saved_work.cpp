@@ -9,6 +9,7 @@
 #include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/validated_model.h"
 #include "reconstruction/colmap/validation_error.h"
+#include "reconstruction/mapping/feature_database.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -54,6 +55,12 @@ Result<> check_saved_features(const project::ProjectPaths& paths,
   const PictureSizes sizes = TRY(read_camera_sizes(database));
   TRY(check_sizes(paths.frames_dir, sizes, cancel));
   return check_sizes(paths.colmap_frames_dir, sizes, cancel);
+}
+
+Result<> check_saved_matches(const project::ProjectPaths& paths) {
+  const auto totals = TRY(reconstruction::read_database_totals(database_path(paths)));
+  if (totals.verified_matches > 0) return {};
+  return reconstruction::artifact_unavailable_error();
 }
 
 Result<> check_saved_model(const project::ProjectPaths& paths, const Path& model,

@@ -15,6 +15,9 @@ namespace torvane::pipeline {
 Result<> check_saved_features(const project::ProjectPaths& paths,
                               const std::vector<std::string>& names, const CancelToken& cancel);
 
+// The database knows which pictures show the same things.
+Result<> check_saved_matches(const project::ProjectPaths& paths);
+
 // The sparse model in the folder was made from that database.
 Result<> check_saved_model(const project::ProjectPaths& paths, const Path& model,
                            const CancelToken& cancel);
