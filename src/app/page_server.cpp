@@ -27,6 +27,7 @@ constexpr const char* kPolicy =
     "media-src 'self' blob:; style-src 'self' 'unsafe-inline'; font-src 'self' data:; "
     "connect-src 'self' blob: data:; worker-src 'self' blob:; object-src 'none'; base-uri 'none'; "
     "form-action 'none'";
+
 struct Reply {
   guint status = 200;
   std::string content_type;

@@ -14,4 +14,10 @@ ServiceResult<Arguments> read_arguments(const json::Value& arguments) {
   return *std::move(read);
 }
 
+// By which a request is known again when it comes twice.
+inline ServiceResult<> check_client_request_id(const std::string& id) {
+  if (!id.empty() && id.size() <= 256) return {};
+  return fail("INVALID_ARGUMENT", "client_request_id must contain 1–256 bytes");
+}
+
 }  // namespace torvane::mcp

@@ -173,8 +173,7 @@ ServiceResult<Value> parameters_of(const Order& order, const Inspection& found,
 }
 
 ServiceResult<Value> carry_out(const AgentContext& context, const Order& order) {
-  if (order.client_request_id.empty() || order.client_request_id.size() > 256)
-    return fail("INVALID_ARGUMENT", "client_request_id must contain 1–256 bytes");
+  TRY(check_client_request_id(order.client_request_id));
   if (auto made = TRY(find_made(context, order))) return describe_task(*std::move(made));
   const auto gpu = TRY(choose_gpu(context, order.gpu, {}));
   const Inspection found = TRY(

@@ -10,6 +10,7 @@ namespace torvane::mcp {
 // Nothing for a message that expects no answer.
 std::optional<json::Value> answer_message(const AgentContext& context, const json::Value& message);
 
+inline constexpr int kInvalidRequest = -32600;
 json::Value protocol_error(const json::Value& id, int code, std::string_view message);
 
 bool is_supported_version(std::string_view version);

@@ -11,7 +11,6 @@ using json::Value;
 
 constexpr uint64_t kMessageLimit = 4 << 20;
 constexpr int kUnreadable = -32700;
-constexpr int kInvalidRequest = -32600;
 
 bool is_admitted(const net::HttpRequest& request, uint16_t port) {
   const std::string by_address = fmt::format("127.0.0.1:{}", port);

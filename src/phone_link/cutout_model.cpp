@@ -4,7 +4,7 @@
 
 #include "base/sha256.h"
 #include "base/text.h"
-#include "json/json.h"
+#include "json/file.h"
 #include "json/record.h"
 #include "media/pictures/resize.h"
 #include "net/download.h"
@@ -35,9 +35,7 @@ Result<> fetch(const ModelLock& lock, const std::string& url, const Path& tempor
 Result<ModelLock> ModelLock::in_force() {
   const char* const file = std::getenv("TORVANE_CUTOUT_MODEL");
   if (!file) return json::read<ModelLock>(kShippedModelLock);
-  auto lock = json::read<ModelLock>(TRY(platform::read_file(file)));
-  if (!lock) return fail(lock.error().about(file));
-  return lock;
+  return json::read_file<ModelLock>(file);
 }
 
 Result<Path> get_cutout_model(const ModelLock& lock, const Path& folder,

@@ -1,6 +1,7 @@
 #include "mcp/exports/export_tools.h"
 
 #include "json/record.h"
+#include "mcp/arguments.h"
 
 namespace torvane::mcp {
 
@@ -11,9 +12,7 @@ JSON_RECORD(ConfirmExport, kRefuseUnknown, required("export_id", &ConfirmExport:
 
 ServiceResult<json::Value> start_model_export(const AgentContext& context,
                                               const StartExport& request) {
-  const size_t length = request.client_request_id.size();
-  if (length < 1 || length > 256)
-    return fail("INVALID_ARGUMENT", "client_request_id must contain 1–256 bytes");
+  TRY(check_client_request_id(request.client_request_id));
   return describe_export(TRY(context.exports.start(request, context.tasks)));
 }
 

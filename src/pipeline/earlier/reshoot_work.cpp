@@ -86,18 +86,16 @@ Result<ReshootWork> inspect_reshoot_work(Run& run) {
 
   std::vector<std::string> all = saved.recipe->source_names;
   all.insert(all.end(), found.pictures.begin(), found.pictures.end());
-  const auto features_hold = [&]() -> Result<bool> {
-    TRY(check_saved_features(run.paths, all, run.cancel()));
-    return true;
-  };
   state.features_complete =
       saved.supplemental_features_complete && !found.pictures.empty() &&
-      TRY(normalize_artifact_result(features_hold(), run.cancel())).value_or(false);
+      TRY(holds(check_saved_features(run.paths, all, run.cancel()), run.cancel()));
   state.matching_complete = saved.incremental_matching_complete && state.features_complete;
   if (saved.incremental_reconstruction_complete && state.matching_complete)
     found.sparse_model = TRY(normalize_artifact_result(
         find_sparse_model(run, found.pictures, all.size()), run.cancel()));
   state.reconstruction_complete = found.sparse_model.has_value();
+  if (state.matching_complete && !found.sparse_model)
+    state.matching_complete = TRY(holds(check_saved_matches(run.paths), run.cancel()));
   if (found.sparse_model && state.brush_complete)
     found.trained_model = TRY(normalize_artifact_result(find_trained_model(run), run.cancel()));
   state.brush_complete = found.trained_model.has_value();
