@@ -27,6 +27,8 @@ struct ServiceError {
   ServiceError(const Error& error);
 
   std::string text() const { return code + ": " + message; }
+  // For a function that gives a Result: what it was made from, which names the file.
+  Error as_error() const { return cause.value_or(Error::message(text())); }
 };
 
 template <class T = void>

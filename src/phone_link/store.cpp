@@ -53,7 +53,7 @@ LinkStore::LinkStore(LinkFolders folders, Captured captured, PairingCode::Clock 
 
 Result<LinkState> LinkStore::load_state() {
   const Path file = folders.link / "state.json";
-  auto state = project::load_json_document<LinkState>(file);
+  auto state = json::read_file<LinkState>(file);
   if (state || !state.error().is_not_found()) return state;
   const LinkState created = new_state();
   TRY(create_link_folder(folders.link));
@@ -103,8 +103,7 @@ std::vector<CaptureSession> LinkStore::list_capture_sessions() const {
   std::vector<CaptureSession> sessions;
   for (const std::string& name :
        platform::list_folder(folders.captures).value_or(std::vector<std::string>()))
-    if (auto session =
-            project::load_json_document<CaptureSession>(folders.captures / name / kSessionFile))
+    if (auto session = json::read_file<CaptureSession>(folders.captures / name / kSessionFile))
       sessions.push_back(*std::move(session));
   std::ranges::stable_sort(sessions, std::greater(), &CaptureSession::created_at);
   return sessions;
@@ -115,8 +114,7 @@ std::optional<CaptureSession> LinkStore::find_capture_session(std::string_view s
   for (const std::string& name :
        platform::list_folder(folders.captures).value_or(std::vector<std::string>())) {
     if (!name.ends_with(folder_ending(session_id))) continue;
-    auto session =
-        project::load_json_document<CaptureSession>(folders.captures / name / kSessionFile);
+    auto session = json::read_file<CaptureSession>(folders.captures / name / kSessionFile);
     if (session && session->session_id == session_id) return *std::move(session);
   }
   for (CaptureSession& session : list_capture_sessions())

@@ -25,7 +25,7 @@ JSON_RECORD(AppSettings, defaulted("mcp", &AppSettings::mcp),
             optional("addresses", &AppSettings::addresses));
 
 Result<AppSettings> load_app_settings() {
-  auto loaded = load_json_document<AppSettings>(TRY(app_data_dir()) / "settings.json");
+  auto loaded = json::read_file<AppSettings>(TRY(app_data_dir()) / "settings.json");
   if (!loaded && loaded.error().is_not_found())
     loaded = AppSettings{.schema_version = AppSettings::kCurrentSchema};
   AppSettings settings = TRY(std::move(loaded));

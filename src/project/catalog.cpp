@@ -15,7 +15,7 @@ JSON_RECORD(ProjectIndex, defaulted("schemaVersion", &ProjectIndex::schema_versi
             defaulted("projects", &ProjectIndex::projects));
 
 Result<ProjectIndex> load(const Path& folder) {
-  auto index = load_json_document<ProjectIndex>(folder / "project-index.json");
+  auto index = json::read_file<ProjectIndex>(folder / "project-index.json");
   if (!index && index.error().is_not_found()) return ProjectIndex{};
   return index;
 }

@@ -21,12 +21,6 @@ Result<> save_json_document(const Path& path, const T& record) {
   return write_project_json_atomically(path, TRY(json::pretty_text(record)));
 }
 
-// An I/O error or, for a document that doesn't read, an unparsable one.
-template <class T>
-Result<T> load_json_document(const Path& path) {
-  return json::read_file<T>(path);
-}
-
 // Installs a finished file of any size. After a failure the temporary file is still there.
 Result<> run_atomic_publication(const Path& temporary, const Path& destination);
 

@@ -49,10 +49,10 @@ TEST_F(Document, IsReplacedAsAWhole) {
   ASSERT_TRUE(save_json_document(target, std::string("first")));
   std::filesystem::create_symlink(target, folder / "link");
   ASSERT_TRUE(save_json_document(folder / "link", std::string("second")));
-  EXPECT_EQ(*load_json_document<std::string>(target), "first") << "links are not followed";
-  EXPECT_EQ(*load_json_document<std::string>(folder / "link"), "second");
+  EXPECT_EQ(*json::read_file<std::string>(target), "first") << "links are not followed";
+  EXPECT_EQ(*json::read_file<std::string>(folder / "link"), "second");
   EXPECT_FALSE(save_json_document(target, Path("\xff")));
-  EXPECT_EQ(*load_json_document<std::string>(target), "first");
+  EXPECT_EQ(*json::read_file<std::string>(target), "first");
   ASSERT_TRUE(write_project_json_atomically(folder / "\xff", "x"));
   EXPECT_THAT(*platform::list_folder(folder), ElementsAre("link", "state.json", "\xff"));
 }

@@ -13,7 +13,7 @@ Result<IndexedProject> load_indexed_project(const Uuid& id) {
 
 Result<ProjectMetadata> read_verified_metadata(const Path& folder, const Uuid& id) {
   auto metadata =
-      TRY(load_json_document<ProjectMetadata>(build_project_paths(id, folder).project_file));
+      TRY(json::read_file<ProjectMetadata>(build_project_paths(id, folder).project_file));
   if (metadata.id != id) return fail("项目身份校验失败，拒绝访问预览文件");
   return metadata;
 }

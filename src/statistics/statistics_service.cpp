@@ -53,7 +53,7 @@ Result<> StatisticsService::load() {
   if (config_) return {};
   const auto loaded = [&]() -> Result<> {
     if (setup_.folder.empty()) return fail("无法初始化匿名统计设置");
-    auto config = project::load_json_document<TelemetryConfig>(setup_.folder / "telemetry.json");
+    auto config = json::read_file<TelemetryConfig>(setup_.folder / "telemetry.json");
     if (!config && !config.error().is_not_found()) return fail(config.error());
     const bool is_new = !config;
     if (is_new) config = TelemetryConfig{.install_id = platform::random_uuid()};

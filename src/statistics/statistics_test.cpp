@@ -89,7 +89,7 @@ TEST_F(Statistics, TellOnceADayThatTheProgramIsUsed) {
     statistics.wait_until_sent();
   }
   EXPECT_THAT(events(server), ElementsAre("daily_active"));
-  auto config = project::load_json_document<TelemetryConfig>(data / "telemetry.json").value();
+  auto config = json::read_file<TelemetryConfig>(data / "telemetry.json").value();
   config.last_heartbeat_app_version = "0.9.0";  // before an update
   ASSERT_TRUE(project::save_json_document(data / "telemetry.json", config));
   StatisticsService updated(sends_to(server));

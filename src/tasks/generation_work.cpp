@@ -4,7 +4,6 @@
 #include "pipeline/dispatch.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/request.h"
-#include "pipeline/reshoot/connection_proof.h"
 #include "platform/files.h"
 #include "project/folders.h"
 

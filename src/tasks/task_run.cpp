@@ -1,9 +1,9 @@
 #include "tasks/task_run.h"
 
 #include "base/log.h"
+#include "json/file.h"
 #include "json/json.h"
 #include "presets/current_config.h"
-#include "project/document.h"
 #include "tasks/actual_configuration.h"
 #include "tasks/project_end.h"
 #include "tasks/task_failure.h"
@@ -52,7 +52,7 @@ void note_engine_end(TaskRun& run, const process::Exited& exited) {
 // What the project's own document says of the run. Nothing changes where it can't be read.
 void read_back_state(TaskRecord& task) {
   if (!task.project_path) return;
-  const auto state = project::load_json_document<json::Value>(*task.project_path / "state.json");
+  const auto state = json::read_file<json::Value>(*task.project_path / "state.json");
   if (!state) return;
   task.actual_configuration = summarize_state(*state);
   task.generation_policy.reset();

@@ -44,13 +44,13 @@ ServiceResult<> TaskStore::load() {
   std::lock_guard lock(mutex_);
   tasks_.clear();
   unreadable_.clear();
-  if (auto file = project::load_json_document<TaskListFile>(path)) {
+  if (auto file = json::read_file<TaskListFile>(path)) {
     for (auto& [id, task] : file->tasks) tasks_.emplace(id, Entry{std::move(task)});
     return {};
   } else if (file.error().is_not_found()) {
     return {};
   }
-  const auto file = TRY(project::load_json_document<RawTaskList>(path));
+  const auto file = TRY(json::read_file<RawTaskList>(path));
   for (const auto& [id, record] : file.tasks) {
     auto task = json::from_value<TaskRecord>(record);
     if (task && task->task_id.text() == id) {

@@ -21,7 +21,7 @@ void remove_unfinished_file(const ExportJob& job) {
 
 ServiceResult<> ExportJobs::load() {
   if (loaded_) return {};
-  const auto saved = project::load_json_document<std::vector<ExportJob>>(file());
+  const auto saved = json::read_file<std::vector<ExportJob>>(file());
   if (!saved && !saved.error().is_not_found()) return std::unexpected(saved.error());
   if (saved)
     for (const ExportJob& job : *saved) add(job);

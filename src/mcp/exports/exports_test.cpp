@@ -162,7 +162,7 @@ TEST_F(AgentExports, AreInterruptedWhenTheProgramWasKilled) {
   ModelExports next({.is_busy = [] { return false; }});
   EXPECT_EQ(next.find(work.export_id)->phase, kInterrupted);
   EXPECT_FALSE(platform::path_exists(left));
-  const auto saved = project::load_json_document<std::vector<ExportJob>>(records());
+  const auto saved = json::read_file<std::vector<ExportJob>>(records());
   EXPECT_EQ(saved->at(0).phase, kInterrupted);
   EXPECT_FALSE(saved->at(0).confirmation_id);
   EXPECT_EQ(saved->at(0).transform.scale, 2);

@@ -3,13 +3,13 @@
 
 #include <fstream>
 
+#include "json/file.h"
 #include "media/pictures/picture_fixtures.h"
 #include "pipeline/bridge/workspace.h"
 #include "pipeline/dispatch.h"
 #include "pipeline/reshoot/snapshot/test_finished_project.h"
 #include "pipeline/run/test_project.h"
 #include "pipeline/state/run_documents.h"
-#include "project/document.h"
 #include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/model_reader.h"
 #include "reconstruction/colmap/test_database.h"
@@ -280,8 +280,7 @@ TEST_F(JointBridge, ATakeoverIsFinishedWithoutAnyEngine) {
   generate(project);
   ASSERT_EQ(registered(project), kAll);
   PipelineStateFile before = state(project);
-  before.inputs =
-      project::load_json_document<Publication>(bridge_publication_file(project))->checkpoint;
+  before.inputs = json::read_file<Publication>(bridge_publication_file(project))->checkpoint;
   SourceCheckpoint& source = before.inputs->sources[0];
   source.names = kFirst;
   source.panorama_records.resize(kFirst.size());

@@ -1,13 +1,13 @@
 #include "pipeline/bridge/publication.h"
 
 #include "base/log.h"
+#include "json/file.h"
 #include "media/working_files.h"
 #include "media/working_images.h"
 #include "pipeline/bridge/workspace.h"
 #include "pipeline/recovery/database_copy.h"
 #include "pipeline/run/checkpoint.h"
 #include "pipeline/state/run_documents.h"
-#include "project/document.h"
 #include "reconstruction/colmap/database.h"
 #include "reconstruction/colmap/model_writer.h"
 #include "reconstruction/colmap/validated_model.h"
@@ -69,7 +69,7 @@ Result<bool> reconcile_bridge_publication(Run& run) {
   if (state.bridge_backfill.status != BridgeBackfillStatus::kRunning ||
       !state.retry_cache_pending.empty() || !platform::path_exists(file))
     return false;
-  Publication publication = TRY(project::load_json_document<Publication>(file));
+  Publication publication = TRY(json::read_file<Publication>(file));
   TRY(validate_bridge_publication(run.paths, run.inputs(), publication, run.cancel()));
   TRY(apply_bridge_publication(run, publication));
 

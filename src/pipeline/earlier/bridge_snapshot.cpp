@@ -4,7 +4,6 @@
 #include "json/record.h"
 #include "media/working_images.h"
 #include "pipeline/recovery/database_copy.h"
-#include "pipeline/reshoot/connection_proof.h"
 #include "pipeline/state/run_documents.h"
 #include "project/document.h"
 #include "project/working_folders.h"
@@ -118,7 +117,7 @@ class Undo {
     const Path file = folder_ / "snapshot.json";
     TRY(require(folder_, FileKind::kFolder));
     TRY(require(file, FileKind::kRegular));
-    auto snapshot = project::load_json_document<BridgeSnapshot>(file);
+    auto snapshot = json::read_file<BridgeSnapshot>(file);
     if (!snapshot && snapshot.error().io_kind()) return fail(snapshot.error());
     if (!snapshot || !is_sound(*snapshot)) return incomplete_history_error();
     snapshot_ = *std::move(snapshot);
@@ -210,7 +209,7 @@ class Undo {
 // Comes last, so it may be all that is left to do.
 Result<> settle_snapshot(const Run& run) {
   const Path file = snapshot_folder(run) / "snapshot.json";
-  auto snapshot = project::load_json_document<BridgeSnapshot>(file);
+  auto snapshot = json::read_file<BridgeSnapshot>(file);
   if (!snapshot || !snapshot->rollback_pending) return {};
   snapshot->rollback_pending = false;
   return project::save_json_document(file, *snapshot);

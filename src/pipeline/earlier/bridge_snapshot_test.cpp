@@ -4,6 +4,7 @@
 #include "pipeline/dispatch.h"
 #include "pipeline/earlier/test_earlier_project.h"
 #include "pipeline/run/test_project.h"
+#include "project/document.h"
 #include "project/working_folders.h"
 #include "reconstruction/colmap/database_fingerprint.h"
 #include "reconstruction/colmap/registration.h"
@@ -205,7 +206,7 @@ TEST(InterruptedBridge, GivesWayToOneOfToday) {
   TestSource::write(project.root / "final.ply", "");
 
   const auto earlier = make_earlier_project("bridge-features", project, folder.path() / "earlier");
-  auto record = *project::load_json_document<project::ProjectMetadata>(earlier.project_file);
+  auto record = *json::read_file<project::ProjectMetadata>(earlier.project_file);
   record.source_path = video;
   ASSERT_TRUE(project::save_json_document(earlier.project_file, record));
   const auto done =

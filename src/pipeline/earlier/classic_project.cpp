@@ -12,7 +12,6 @@
 #include "pipeline/earlier/source/older_project.h"
 #include "pipeline/earlier/work_order.h"
 #include "pipeline/recovery/retry_archive.h"
-#include "pipeline/reshoot/connection_proof.h"
 #include "pipeline/run/sparse_model.h"
 #include "platform/files.h"
 #include "project/working_folders.h"

@@ -5,7 +5,6 @@
 #include "pipeline/earlier/reshoot.h"
 #include "pipeline/recovery/retry_archive.h"
 #include "pipeline/recovery/working_database.h"
-#include "pipeline/reshoot/connection_proof.h"
 #include "project/working_folders.h"
 
 namespace torvane::pipeline {

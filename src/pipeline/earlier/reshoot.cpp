@@ -10,7 +10,6 @@
 #include "pipeline/earlier/saved_work.h"
 #include "pipeline/earlier/work_order.h"
 #include "pipeline/inputs/input_paths.h"
-#include "pipeline/reshoot/connection_proof.h"
 #include "pipeline/reshoot/frozen_frame.h"
 #include "pipeline/reshoot/snapshot/source_base.h"
 #include "pipeline/reshoot/snapshot/source_context.h"

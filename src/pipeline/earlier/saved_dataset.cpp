@@ -3,10 +3,10 @@
 #include <cmath>
 
 #include "base/sha256.h"
+#include "json/file.h"
 #include "media/pictures/cube_faces.h"
 #include "pipeline/artifacts/training_dataset.h"
-#include "pipeline/reshoot/connection_proof.h"
-#include "project/document.h"
+#include "pipeline/state/state_file.h"
 #include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/panorama_manifest.h"
 #include "reconstruction/colmap/validated_model.h"
@@ -110,8 +110,7 @@ Result<std::string> identify_saved_dataset(const Path& dataset, const Path& spar
   const auto source = TRY(reconstruction::load_validated_sparse_model(sparse_model));
   reconstruction::PanoramaManifest manifest;
   if (has_panoramas(source))
-    manifest = TRY(
-        project::load_json_document<reconstruction::PanoramaManifest>(dataset / "manifest.json"));
+    manifest = TRY(json::read_file<reconstruction::PanoramaManifest>(dataset / "manifest.json"));
 
   Sha256 identity;
   identity.add("saved-legacy-training-pixels-v1");

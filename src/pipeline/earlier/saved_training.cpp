@@ -4,7 +4,6 @@
 #include "pipeline/artifacts/stage_manifests.h"
 #include "pipeline/earlier/saved_dataset.h"
 #include "pipeline/inputs/authorized_paths.h"
-#include "pipeline/reshoot/connection_proof.h"
 #include "pipeline/run/sparse_model.h"
 #include "pipeline/stages/publication.h"
 #include "pipeline/stages/stages.h"
@@ -57,7 +56,7 @@ Result<std::string> digest_source_splats(const Run& run, const ReshootRecipe& re
   const Path& source = run.project.reshoot->source_final_ply;
   if (const auto& roots = run.context.authorized_roots)
     if (const auto allowed = authorize_material_path(source, *roots); !allowed)
-      return fail(allowed.error().text());
+      return fail(allowed.error().as_error());
   const auto found = TRY(reconstruction::identify_initialization(source, run.cancel()));
   if (found.identity.sha256 != recipe.init_sha256) return incomplete_history_error();
   const Path placed =

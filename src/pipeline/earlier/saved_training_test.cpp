@@ -44,8 +44,7 @@ cp earlier/state.json begun.json; cp model.ply $export/final.ply.tmp)",
     return {.context = context,
             .engines = engines,
             .paths = project,
-            .project =
-                project::load_json_document<project::ProjectMetadata>(project.project_file).value(),
+            .project = json::read_file<project::ProjectMetadata>(project.project_file).value(),
             .state = std::move(state)};
   }
   Result<bool> finish() {
@@ -206,7 +205,7 @@ TEST_F(SavedTraining, KnowsPlacedSplatsAgain) {
   });
   expect_refusal();  // which project it adds to is not known
 
-  auto project = *project::load_json_document<project::ProjectMetadata>(paths.project_file);
+  auto project = *json::read_file<project::ProjectMetadata>(paths.project_file);
   project.reshoot = project::ReshootProvenance{.source_final_ply = source};
   ASSERT_TRUE(project::save_json_document(paths.project_file, project));
   context.authorized_roots = {folder / "elsewhere"};

@@ -2,9 +2,9 @@
 // tools/make-earlier-project.
 #pragma once
 
+#include "json/file.h"
 #include "pipeline/reshoot/source/test_source.h"
 #include "platform/temporary_folder.h"
-#include "project/document.h"
 
 namespace torvane::pipeline {
 
@@ -15,7 +15,7 @@ inline project::ProjectPaths make_earlier_project(const std::string& layout,
   const std::string command = fmt::format("{} {} '{}' '{}'", MAKE_EARLIER_PROJECT, layout,
                                           finished.root.native(), folder.native());
   EXPECT_EQ(std::system(command.c_str()), 0) << command;
-  const auto made = project::load_json_document<project::ProjectMetadata>(folder / "project.json");
+  const auto made = json::read_file<project::ProjectMetadata>(folder / "project.json");
   return project::build_project_paths(made ? made->id : Uuid(), folder);
 }
 

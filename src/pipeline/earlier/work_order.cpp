@@ -4,7 +4,6 @@
 #include "pipeline/inputs/authorized_paths.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
-#include "pipeline/reshoot/connection_proof.h"
 #include "pipeline/run/checkpoint.h"
 #include "pipeline/stages/features.h"
 #include "reconstruction/colmap/model_writer.h"

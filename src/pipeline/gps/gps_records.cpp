@@ -1,8 +1,8 @@
 #include "pipeline/gps/gps_records.h"
 
+#include "json/file.h"
 #include "media/input_identity.h"
 #include "pipeline/reshoot/snapshot/source_context.h"
-#include "project/document.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -21,7 +21,7 @@ Result<> add_record(const std::string& name, const Path& photo, const CancelToke
 // What the finished project has recorded, if that still belongs together.
 std::optional<GpsPositions> saved_positions(const Path& snapshot) {
   const auto context = read_source_context(snapshot);
-  auto manifest = project::load_json_document<GpsManifest>(gps_manifest_path(snapshot));
+  auto manifest = json::read_file<GpsManifest>(gps_manifest_path(snapshot));
   if (!context || !context->gps || !manifest) return std::nullopt;
   const GpsCheckpoint& gps = *context->gps;
   if (!belongs_to(*manifest, gps).value_or(false)) return std::nullopt;

@@ -42,8 +42,7 @@ Result<> authorize_run_inputs(const GenerationInputs& inputs, const process::Run
   if (!run.authorized_roots) return {};
   const auto authorized = authorize_request_paths(inputs, *run.authorized_roots);
   if (authorized) return {};
-  const ServiceError& refusal = authorized.error();
-  return fail(refusal.cause.value_or(Error::message(refusal.text())));  // which names the file
+  return fail(authorized.error().as_error());
 }
 
 }  // namespace torvane::pipeline

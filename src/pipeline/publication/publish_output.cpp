@@ -3,7 +3,7 @@
 #include "base/log.h"
 #include "base/sha256.h"
 #include "pipeline/publication/published_output.h"
-#include "pipeline/reshoot/connection_proof.h"
+#include "pipeline/state/state_file.h"
 #include "platform/files.h"
 #include "platform/random.h"
 #include "project/document.h"

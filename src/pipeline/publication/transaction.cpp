@@ -55,7 +55,7 @@ Result<> validate_publication_transaction(const PublicationTransaction& transact
 }
 
 Result<std::optional<PublicationTransaction>> load_publication_transaction(const Path& project) {
-  auto transaction = project::load_json_document<PublicationTransaction>(transaction_file(project));
+  auto transaction = json::read_file<PublicationTransaction>(transaction_file(project));
   if (!transaction && transaction.error().is_not_found()) return std::nullopt;
   TRY(validate_publication_transaction(TRY(transaction)));
   return *std::move(transaction);

@@ -1,15 +1,14 @@
 #include "pipeline/recovery/working_database.h"
 
+#include "json/file.h"
 #include "pipeline/artifacts/stage_manifests.h"
 #include "pipeline/recovery/private_file.h"
 #include "pipeline/recovery/retry_archive.h"
-#include "pipeline/reshoot/connection_proof.h"
 #include "pipeline/reshoot/snapshot/snapshot.h"
 #include "pipeline/reshoot/snapshot/source_base.h"
 #include "pipeline/state/discarded_work.h"
 #include "pipeline/state/gps_manifest.h"
 #include "pipeline/state/run_documents.h"
-#include "project/document.h"
 #include "reconstruction/colmap/database.h"
 
 namespace torvane::pipeline {
@@ -39,7 +38,7 @@ Result<> check_gps_recovery_manifest(const Run& run) {
   if (!run.state.gps || !platform::path_exists(file)) return {};
   if (!check_private_file(run.paths.root, file))
     return fail("GPS recovery manifest is not a regular file");
-  if (!TRY(belongs_to(TRY(project::load_json_document<GpsManifest>(file)), *run.state.gps)))
+  if (!TRY(belongs_to(TRY(json::read_file<GpsManifest>(file)), *run.state.gps)))
     return fail("GPS recovery manifest does not match saved input identity");
   return {};
 }

@@ -77,10 +77,6 @@ std::unexpected<Error> unrelated_captures_error() {
 
 }  // namespace
 
-std::unexpected<Error> incomplete_history_error() {
-  return fail("旧任务的历史参数或初始化数据不完整，无法安全继续。原项目和已有结果保持不变。");
-}
-
 Result<ReshootHistory> check_reshoot_history(const PipelineStateFile& state) {
   ReshootHistory history;
   std::set<std::string> all;

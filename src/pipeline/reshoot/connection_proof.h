@@ -7,9 +7,6 @@
 
 namespace torvane::pipeline {
 
-// What a project says whose saved history doesn't tell what it was made from.
-std::unexpected<Error> incomplete_history_error();
-
 // Most pictures of the finished project's model must be in the one that takes its place.
 Result<> check_source_model_is_kept(const Path& source_model, const Path& model);
 

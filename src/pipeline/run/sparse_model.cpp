@@ -1,6 +1,5 @@
 #include "pipeline/run/sparse_model.h"
 
-#include "pipeline/reshoot/connection_proof.h"
 #include "pipeline/state/gps_manifest.h"
 #include "reconstruction/colmap/model_files.h"
 

@@ -9,13 +9,13 @@
 #include <csignal>
 
 #include "base/threads.h"
+#include "json/file.h"
 #include "media/pictures/picture_fixtures.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/state/run_documents.h"
 #include "platform/random.h"
 #include "platform/temporary_folder.h"
 #include "project/catalog.h"
-#include "project/document.h"
 #include "project/folders.h"
 #include "project/project_documents.h"
 
@@ -179,8 +179,7 @@ TEST_F(ProjectCreation, CopiesOnlyImagesPickedByHand) {
   EXPECT_EQ(made->metadata.source_path, copies);
   EXPECT_THAT(*platform::list_folder(copies),
               ElementsAre("000001_b.png", "000002_" + long_name.substr(7)));
-  const auto origins =
-      *project::load_json_document<json::Value>(made->paths.source_dir / "image-origins.json");
+  const auto origins = *json::read_file<json::Value>(made->paths.source_dir / "image-origins.json");
   EXPECT_EQ(*origins.find("000001_b.png")->find("path")->string(), photos / "b.png");
   EXPECT_EQ(load_pipeline_state(made->paths)->image_sequence->width, 64u);
 

@@ -1,9 +1,9 @@
 #include "base/log.h"
+#include "json/file.h"
 #include "pipeline/state/project_summary.h"
 #include "platform/files.h"
 #include "project/app_settings.h"
 #include "project/catalog.h"
-#include "project/document.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -35,7 +35,7 @@ std::vector<IndexedProject> scan_projects_root(const Path& root) {
     const Path folder = root / name;
     const auto status = platform::link_status(folder);
     if (name.starts_with('.') || !status || !status->is_folder()) continue;
-    auto metadata = project::load_json_document<ProjectMetadata>(folder / "project.json");
+    auto metadata = json::read_file<ProjectMetadata>(folder / "project.json");
     if (!metadata || (metadata->app_id != project::kAppId && metadata->id.text() != name)) continue;
     found.push_back({folder, metadata->id, std::move(*metadata)});
   }

@@ -5,7 +5,7 @@
 namespace torvane::pipeline {
 
 Result<PipelineStateFile> load_pipeline_state(const project::ProjectPaths& paths) {
-  return project::load_json_document<PipelineStateFile>(paths.state_file);
+  return json::read_file<PipelineStateFile>(paths.state_file);
 }
 
 Result<> save_pipeline_state(const project::ProjectPaths& paths, const PipelineStateFile& state,

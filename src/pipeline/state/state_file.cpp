@@ -57,4 +57,8 @@ void restart_from_features(PipelineStateFile& state) {
   state.inputs->reference_image.reset();
 }
 
+std::unexpected<Error> incomplete_history_error() {
+  return fail("旧任务的历史参数或初始化数据不完整，无法安全继续。原项目和已有结果保持不变。");
+}
+
 }  // namespace torvane::pipeline

@@ -64,4 +64,7 @@ struct PipelineStateFile {
 // Forgets the features and all that was made from them. The prepared pictures stay.
 void restart_from_features(PipelineStateFile& state);
 
+// What a project says whose saved history doesn't tell what it was made from.
+std::unexpected<Error> incomplete_history_error();
+
 }  // namespace torvane::pipeline

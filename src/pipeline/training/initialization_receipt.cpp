@@ -18,7 +18,7 @@ Result<std::vector<GaussianIdentity>> read_receipt(const Path& file,
   if (!status && status.error().is_not_found()) return std::vector<GaussianIdentity>();
   if (!TRY(status).is_regular() || status->size > kLargestReceipt)
     return initialization_provenance_error();
-  auto receipt = TRY(project::load_json_document<InitializationReceipt>(file));
+  auto receipt = TRY(json::read_file<InitializationReceipt>(file));
   // Dataset and placement may have changed since: the files are ours all the same.
   if (receipt.version != 1 || receipt.binding.source_sha256 != expected.source_sha256 ||
       receipt.binding.coordinate_frame_id != expected.coordinate_frame_id)

@@ -3,8 +3,8 @@
 #include "base/sha256.h"
 #include "base/text.h"
 #include "base/threads.h"
+#include "json/file.h"
 #include "json/json.h"
-#include "project/document.h"
 #include "reconstruction/colmap/model_reader.h"
 #include "reconstruction/splats/trainer_output.h"
 
@@ -98,8 +98,7 @@ Result<> describe_model(const Path& folder, ReshootSnapshotV3& snapshot) {
 }
 
 Result<ReshootSnapshotV3> validate_reshoot_snapshot(const Path& folder) {
-  ReshootSnapshotV3 snapshot =
-      TRY(project::load_json_document<ReshootSnapshotV3>(folder / "snapshot.json"));
+  ReshootSnapshotV3 snapshot = TRY(json::read_file<ReshootSnapshotV3>(folder / "snapshot.json"));
   if (snapshot.version != 3 || snapshot.assets.empty() ||
       trim(snapshot.coordinate_frame_id).empty() || snapshot.content_identity.size() != 64)
     return fail("Reshoot snapshot manifest is invalid or unsupported");

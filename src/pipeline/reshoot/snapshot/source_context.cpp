@@ -1,6 +1,6 @@
 #include "pipeline/reshoot/snapshot/source_context.h"
 
-#include "project/document.h"
+#include "json/file.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -43,8 +43,7 @@ Result<FrozenReshootSourceContext> describe_source_project(const project::Projec
 }
 
 Result<FrozenReshootSourceContext> read_source_context(const Path& snapshot) {
-  auto context =
-      TRY(project::load_json_document<FrozenReshootSourceContext>(snapshot / kSnapshotContext));
+  auto context = TRY(json::read_file<FrozenReshootSourceContext>(snapshot / kSnapshotContext));
   std::set<std::string_view> in_batches;
   for (const FrozenReshootSourceBatch& batch : context.source_batches)
     in_batches.insert(batch.names.begin(), batch.names.end());

@@ -86,7 +86,7 @@ Result<ConfirmedReshoot> confirm_reshoot(const engines::EnginePaths& engines,
   confirmed.source = TRY(validate_reshoot_source_snapshot(request.source_project_id, run.cancel));
   if (run.authorized_roots) {
     const auto authorized = authorize_source_project(confirmed.source, *run.authorized_roots);
-    if (!authorized) return fail(authorized.error().text());
+    if (!authorized) return fail(authorized.error().as_error());
   }
   confirmed.inspection = TRY(inspect_reshoot_source(confirmed.source));
   if (confirmed.inspection.source_identity != request.options.source_identity)
