@@ -7,6 +7,8 @@
 #include "commands/models/edits.h"
 #include "commands/models/preview.h"
 #include "commands/models/test_project.h"
+#include "engines/ffprobe.h"
+#include "process/engine_process.h"
 
 namespace torvane::commands {
 namespace {
@@ -196,6 +198,30 @@ TEST_F(Exports, VideoIsInstalledUnlessTheModelHasChanged) {
             "导出期间编辑状态发生变化，请重试");
   EXPECT_THAT(temporary_files(), testing::IsEmpty());
   begin();
+}
+
+TEST_F(Exports, VideoOfAnotherCodecBecomesOneThatPlaysEverywhere) {
+  services.engines = engines::resolve_engine_dir();
+  const Path made = program.folder.path() / "vp9.mp4";
+  process::RunContext run;
+  const auto encoded = process::run_engine_process(
+      {.executable = services.engines.ffmpeg,
+       .arguments = {"-v", "error", "-f", "lavfi", "-i", "testsrc2=duration=1:size=180x320", "-c:v",
+                     "libvpx-vp9", "-b:v", "9M", made}},
+      run);
+  ASSERT_TRUE(encoded && encoded->success());
+  const std::string video = *platform::read_file(made);
+
+  const auto begun = begin_gaussian_video_export(services, {garden.id.text()}).value();
+  const auto exported =
+      commit_gaussian_video_export(services, {Uuid::parse(begun.export_id)}, video);
+  ASSERT_TRUE(exported) << exported.error().text();
+  EXPECT_EQ(engines::probe_video_info(services.engines, exported->path, run)->codec, "h264");
+  EXPECT_EQ(exported->file_size, platform::read_file(exported->path)->size());
+  EXPECT_LT(exported->file_size, video.size());
+  EXPECT_EQ(exported->height, 320);
+  EXPECT_EQ(exported->duration_ms, 1000);
+  EXPECT_THAT(temporary_files(), testing::IsEmpty());
 }
 
 TEST_F(Exports, OriginalIsCopiedButNeverOntoItself) {

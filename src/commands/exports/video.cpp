@@ -2,10 +2,12 @@
 
 #include <cmath>
 
+#include "base/log.h"
 #include "commands/exports/destination.h"
 #include "commands/one_project.h"
 #include "engines/ffprobe.h"
 #include "json/record.h"
+#include "process/engine_process.h"
 #include "project/project_model.h"
 
 namespace torvane::commands {
@@ -16,17 +18,22 @@ using project::PreviewModel;
 constexpr size_t kLargestVideo = 1 << 30;
 
 struct VideoSession : ExportSession {
-  VideoSession(const PreviewModel& model, bool landscape)
+  VideoSession(const PreviewModel& model, bool landscape, const CancelToken& closing)
       : ExportSession(ExportKind::kVideo, model.metadata.id),
         stem(landscape ? "preview-landscape" : "preview"),
         folder(model.folder),
         temporary(folder / fmt::format(".torvane-preview-{}.mp4.tmp", export_id.text())),
+        smaller(folder / fmt::format(".torvane-preview-{}-h264.mp4.tmp", export_id.text())),
         editing(model.metadata.editing),
-        transform(model.metadata.transform) {}
-  ~VideoSession() override { (void)platform::remove_file(temporary); }
+        transform(model.metadata.transform) {
+    cancel = closing.child();
+  }
+  ~VideoSession() override {
+    for (const Path& file : {temporary, smaller}) (void)platform::remove_file(file);
+  }
 
   const std::string_view stem;
-  const Path folder, temporary;
+  const Path folder, temporary, smaller;
   const reconstruction::GaussianEditing editing;
   const reconstruction::GaussianTransform transform;
 };
@@ -39,23 +46,44 @@ Result<> check_video(std::string_view video) {
   return {};
 }
 
-// The page has made it; without ffprobe nobody else can say what it is.
-engines::VideoInfo facts_of(const Path& video, const Services& services) {
-  process::RunContext run{.cancel = services.closing};
-  return engines::probe_video_info(services.engines, video, run).value_or(engines::VideoInfo());
+// A page that has no H.264 takes another codec, which not every phone plays, and thirty times the
+// space that it is told to. ffmpeg makes H.264 of it; where it can't, the video stays as it came.
+Result<> make_playable_everywhere(const engines::EnginePaths& engines,
+                                  const VideoSession& session) {
+  process::RunContext run{.cancel = session.cancel};
+  const auto made = engines::probe_video_info(engines, session.temporary, run);
+  if (!made || made->codec == "h264") return session.cancel.check();
+  const auto output = process::run_engine_process(
+      {.executable = engines.ffmpeg,
+       .arguments = {"-v", "error", "-nostdin", "-i", session.temporary, "-c:v", "libx264", "-crf",
+                     "20", "-pix_fmt", "yuv420p", "-movflags", "+faststart", "-f", "mp4", "-n",
+                     session.smaller}},
+      run);
+  TRY(session.cancel.check());
+  if (output && output->success())
+    return platform::move_replacing(session.smaller, session.temporary);
+  log::warning("exports", "The video keeps its codec {}: {}", made->codec,
+               output ? output->standard_error : output.error().text());
+  return {};
 }
 
 Result<ExportedVideo> install(Services& services, VideoSession& session, std::string_view video) {
+  TRY(platform::write_new_file(session.temporary, video));
+  TRY(make_playable_everywhere(services.engines, session));
+  process::RunContext run{.cancel = session.cancel};
+  // Without ffprobe nobody can say what the page has made.
+  const auto info = engines::probe_video_info(services.engines, session.temporary, run)
+                        .value_or(engines::VideoInfo());
+  const uint64_t size = TRY(platform::file_status(session.temporary)).size;
+
   std::lock_guard reading(services.models.model);
   const PreviewModel model = TRY(project::resolve_preview_model(session.project_id));
   if (model.metadata.editing != session.editing || model.metadata.transform != session.transform)
     return fail("导出期间编辑状态发生变化，请重试");
-  TRY(platform::write_new_file(session.temporary, video));
-  const engines::VideoInfo info = facts_of(session.temporary, services);
   TRY(services.models.begin_finishing(session));
   const Path path = TRY(install_export(session.temporary, session.folder, session.stem, ".mp4"));
   return ExportedVideo{.path = path,
-                       .file_size = video.size(),
+                       .file_size = size,
                        .width = info.width,
                        .height = info.height,
                        .fps = info.fps,
@@ -84,8 +112,8 @@ Result<BegunExport> begin_gaussian_video_export(Services& services,
   if (request.edit_revision && *request.edit_revision != model.metadata.editing.revision)
     return fail("编辑状态尚未保存完成，请重试导出");
   if (!models.shows(id)) return fail("该项目当前未在 Torvane 预览中打开，无法导出视频。");
-  const auto session =
-      std::make_shared<VideoSession>(model, request.orientation == VideoOrientation::kLandscape);
+  const auto session = std::make_shared<VideoSession>(
+      model, request.orientation == VideoOrientation::kLandscape, services.closing);
   if (!models.open_export(session))
     return fail(models.running_export() == ExportKind::kVideo
                     ? "已有一个高斯预览视频正在导出，请等待其完成或先取消。"

@@ -30,7 +30,7 @@ import type { OpenModel } from './model.svelte';
 export interface Work {
   project: ProjectSummary;
   model: OpenModel;
-  tell(share: number): void;
+  tell(share: number | null): void; // null while nobody knows
   adjust(adjustment: Adjustment): Promise<boolean>; // may an SPZ hold the model moved?
   signal: AbortSignal;
 }
@@ -68,14 +68,12 @@ export async function make_page(locale: HtmlLocale, work: Work): Promise<Made> {
   const stop_listening = listen('gaussian-html-export-progress', (step) => {
     if (step.exportId === exportId) work.tell(step.progress / 100);
   });
-  const cancel = () => void cancel_gaussian_html_export({ exportId });
-  work.signal.addEventListener('abort', cancel);
+  const leave = on_abort(work.signal, () => cancel_gaussian_html_export({ exportId }));
   try {
-    if (work.signal.aborted) cancel();
     return await commit_gaussian_html_export({ exportId });
   } finally {
     stop_listening();
-    work.signal.removeEventListener('abort', cancel);
+    leave();
   }
 }
 
@@ -84,14 +82,26 @@ export async function make_video(orientation: VideoOrientation, work: Work): Pro
   const { revision: editRevision } = await last_edits(work);
   const { film, film_sizes } = await import('../model/video');
   const { exportId } = await begin_gaussian_video_export({ projectId: project.id, orientation, editRevision });
+  const cancel = () => cancel_gaussian_video_export({ exportId }).catch(() => null);
+  const leave = on_abort(signal, cancel);
   try {
     const tour = plan_tour(model.stage, model.edits.kept);
     const video = await film(model.stage, tour, film_sizes[orientation], tell, signal);
+    tell(null); // the program may have to encode it anew
     return await commit_gaussian_video_export({ exportId }, video);
   } catch (failure) {
-    await cancel_gaussian_video_export({ exportId }).catch(() => null);
+    await cancel();
     throw failure;
+  } finally {
+    leave();
   }
+}
+
+// Gives what takes the listener away again.
+function on_abort(signal: AbortSignal, act: () => unknown) {
+  signal.addEventListener('abort', act);
+  if (signal.aborted) act();
+  return () => signal.removeEventListener('abort', act);
 }
 
 // Waits until all that the user has done is saved. A model that can't be drawn isn't open yet, and the
