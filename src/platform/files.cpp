@@ -265,9 +265,14 @@ Result<> move_replacing(const Path& from, const Path& to) {
 Result<> move_new(const Path& from, const Path& to) {
   if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) != 0) {
     if (errno != EINVAL && errno != ENOSYS) return system_failure(from);
-    // A file system without that flag. Some of them have no second names either.
-    TRY(link_or_copy_new(from, to));
-    TRY(remove_file(from));
+    // A file system without that flag. Only one program can make something of this name, and may
+    // then replace it.
+    const bool is_folder = TRY(link_status(from)).is_folder();
+    TRY(is_folder ? create_new_folder(to) : write_new_file(to, ""));
+    if (const auto moved = rename_replacing(from, to); !moved) {
+      is_folder ? ::rmdir(to.c_str()) : ::unlink(to.c_str());
+      return moved;
+    }
   }
   sync_folder(to);
   return {};

@@ -58,6 +58,9 @@ void refuse(const std::map<uint32_t, uint32_t>& errors_by_call) {
 
 TEST_F(Files, MoveOnSimpleFileSystemsToo) {
   const Path a = write("a", "first"), b = write("b", "second"), c = folder / "c";
+  const Path filled = folder / "filled", moved = folder / "moved";
+  ASSERT_TRUE(create_new_folder(filled));
+  write("filled/file");
   std::map<uint32_t, uint32_t> missing = {{SYS_renameat2, EINVAL}, {SYS_linkat, EPERM}};
 #ifdef SYS_link  // some processors have only the other one
   missing[SYS_link] = EPERM;
@@ -67,7 +70,8 @@ TEST_F(Files, MoveOnSimpleFileSystemsToo) {
     refuse(missing);
     const auto refused = move_new(a, b);
     const bool kept = !refused && refused.error().io_kind() == IoKind::kAlreadyExists;
-    _exit(kept && move_new(a, c) ? 0 : 1);
+    const bool all_moved = move_new(a, c) && move_new(filled, moved);
+    _exit(kept && all_moved && !move_new(moved, folder) ? 0 : 1);
   }
   int status = 0;
   waitpid(child, &status, 0);
@@ -75,6 +79,8 @@ TEST_F(Files, MoveOnSimpleFileSystemsToo) {
   EXPECT_FALSE(path_exists(a));
   EXPECT_EQ(*read_file(b), "second");
   EXPECT_EQ(*read_file(c), "first");
+  EXPECT_FALSE(path_exists(filled));
+  EXPECT_TRUE(is_file(moved / "file"));
 }
 
 TEST_F(Files, SecondNamesAndCopies) {
