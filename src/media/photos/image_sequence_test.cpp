@@ -63,6 +63,7 @@ TEST_F(ImageSequences, NameTheFileThatWasNotCopiedToItsEnd) {
       {"a.jpg", photo, true},
       {"what a phone adds.jpg", photo + std::string(200'000, 'x'), true},
       {"cut off.jpg", photo.substr(0, photo.size() - 2), false},
+      {"cut off in the metadata.jpg", photo.substr(0, 100), false},
       {"the rest is empty.jpg", photo.substr(0, photo.size() - 2) + std::string(200'000, '\0'),
        false},
       {"nothing.jpg", "", false},

@@ -41,8 +41,12 @@ bool is_cut_off(const Path& picture) {
   const auto whole = [&]() -> Result<bool> {
     SegmentReader reader = TRY(SegmentReader::open(picture));
     // The small picture in a photo's metadata has an end, too.
-    for (int i = 0; reader.format() == SegmentReader::Format::kJpeg && i < kMaxHeaderSegments; ++i)
-      if (TRY(reader.next()).last) break;
+    const bool is_jpeg = reader.format() == SegmentReader::Format::kJpeg;
+    for (int i = 0; is_jpeg && i < kMaxHeaderSegments; ++i) {
+      const auto segment = reader.next();
+      if (reader.ended_early()) return false;
+      if (TRY(segment).last) break;
+    }
     return reader.has_end();
   }();
   return whole ? !*whole : whole.error().io_kind() == IoKind::kUnexpectedEof;
@@ -130,8 +134,8 @@ Result<const char*> SegmentReader::take(size_t count) {
 }
 
 Result<> SegmentReader::skip(uint64_t count) {
-  if (count > status_.size - std::min(status_.size, position_))
-    return fail(unsupported_panorama_folder_error());
+  ended_early_ = count > status_.size - std::min(status_.size, position_);
+  if (ended_early_) return fail(unsupported_panorama_folder_error());
   position_ += count;
   return {};
 }

@@ -47,6 +47,8 @@ class SegmentReader {
   // Not to be called after the last segment. The data of the returned one lies inside the file. Of
   // a PNG's pixels, which can be in thousands of chunks, only the first one is returned.
   Result<Segment> next();
+  // next() has failed because the file ends inside the segment.
+  bool ended_early() const { return ended_early_; }
   Result<std::string> data(const Segment& segment) const;
   // A PNG chunk's data agrees with the checksum behind it.
   Result<bool> checksum_holds(const Segment& chunk, std::string_view data) const;
@@ -70,6 +72,7 @@ class SegmentReader {
   platform::FileStatus status_;
   Format format_ = Format::kJpeg;
   uint64_t position_ = 0;
+  bool ended_early_ = false;
   bool has_pixels_ = false;  // of a PNG
 
   // The part of the file that was read last.
