@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <poll.h>
-#include <spawn.h>
 #include <sys/eventfd.h>
 #include <sys/ioctl.h>
 #include <sys/syscall.h>
@@ -21,6 +20,7 @@
 #include "platform/descriptor.h"
 #include "platform/files.h"
 #include "platform/process_guard.h"
+#include "platform/process_start.h"
 
 extern char** environ;
 
@@ -54,46 +54,6 @@ std::vector<std::string> merged_environment(const ChildProgram& program) {
   std::vector<std::string> merged;
   for (const auto& [name, value] : variables) merged.push_back(name + '=' + value);
   return merged;
-}
-
-std::vector<char*> pointers(std::vector<std::string>& texts) {
-  std::vector<char*> result;
-  for (std::string& text : texts) result.push_back(text.data());
-  result.push_back(nullptr);
-  return result;
-}
-
-Result<pid_t> spawn(const ChildProgram& program, int output, int errors) {
-  std::vector<std::string> arguments = {program.executable.native()};
-  arguments.insert(arguments.end(), program.arguments.begin(), program.arguments.end());
-  std::vector<std::string> environment = merged_environment(program);
-
-  posix_spawn_file_actions_t actions;
-  posix_spawn_file_actions_init(&actions);
-  posix_spawn_file_actions_addopen(&actions, 0, "/dev/null", O_RDONLY, 0);
-  posix_spawn_file_actions_adddup2(&actions, output, 1);
-  posix_spawn_file_actions_adddup2(&actions, errors, 2);
-  if (program.working_directory && !program.working_directory->empty())
-    posix_spawn_file_actions_addchdir_np(&actions, program.working_directory->c_str());
-
-  posix_spawnattr_t attributes;
-  posix_spawnattr_init(&attributes);
-  posix_spawnattr_setflags(&attributes,
-                           POSIX_SPAWN_SETPGROUP | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
-  posix_spawnattr_setpgroup(&attributes, 0);
-  sigset_t signals;
-  sigemptyset(&signals);
-  posix_spawnattr_setsigmask(&attributes, &signals);
-  sigaddset(&signals, SIGPIPE);
-  posix_spawnattr_setsigdefault(&attributes, &signals);
-
-  pid_t process = 0;
-  const int error = ::posix_spawn(&process, program.executable.c_str(), &actions, &attributes,
-                                  pointers(arguments).data(), pointers(environment).data());
-  posix_spawnattr_destroy(&attributes);
-  posix_spawn_file_actions_destroy(&actions);
-  if (error != 0) return fail(Error::io(error));
-  return process;
 }
 
 // Those that run now.
@@ -191,7 +151,12 @@ Result<ProcessTermination> run_child(const ChildProgram& program, const CancelTo
   const Descriptor cancelled(::eventfd(0, EFD_CLOEXEC));
   if (!cancelled.is_open()) return fail(Error::io(errno));
 
-  const pid_t process = TRY(spawn(program, pipes[0].write.number(), pipes[1].write.number()));
+  const pid_t process =
+      TRY(start_process({.program = program.executable,
+                         .arguments = program.arguments,
+                         .environment = merged_environment(program),
+                         .streams = {-1, pipes[0].write.number(), pipes[1].write.number()},
+                         .folder = program.working_directory.value_or(Path())}));
   Group group(process);
   pipes[0].write.reset();
   pipes[1].write.reset();

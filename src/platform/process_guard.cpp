@@ -1,17 +1,15 @@
 #include "platform/process_guard.h"
 
-#include <fcntl.h>
 #include <poll.h>
-#include <spawn.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <cstdlib>
-#include <cstring>
 #include <mutex>
 
 #include "base/log.h"
 #include "platform/descriptor.h"
+#include "platform/process_start.h"
 #include "platform/random.h"
 
 namespace torvane::platform {
@@ -60,29 +58,20 @@ class Guard {
     line_ = Descriptor(ends[0]);
     const Descriptor theirs(ends[1]);
 
-    posix_spawn_file_actions_t actions;
-    posix_spawn_file_actions_init(&actions);
-    posix_spawn_file_actions_adddup2(&actions, theirs.number(), 0);
-    posix_spawn_file_actions_addopen(&actions, 1, "/dev/null", O_WRONLY, 0);
-    posix_spawn_file_actions_addopen(&actions, 2, "/dev/null", O_WRONLY, 0);
-    posix_spawnattr_t attributes;
-    posix_spawnattr_init(&attributes);
-    // Out of reach of the terminal's signals, which end this program first.
-    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID);
-    const std::string variable = std::string(kGuardVariable) + "=" + value_;
-    const char* arguments[] = {"sh", "-c", kScript, variable.c_str(), nullptr};
     // Nothing else of our environment: the guard of a program that has started this one would take
     // ours for a child to be ended, and leave our children alone.
     const char* folders = std::getenv("PATH");
     const std::string path = std::string("PATH=") + (folders ? folders : "/usr/bin:/bin");
-    const char* environment[] = {path.c_str(), nullptr};
-    pid_t process = 0;
-    const int error = ::posix_spawn(&process, "/bin/sh", &actions, &attributes,
-                                    const_cast<char**>(arguments), const_cast<char**>(environment));
-    posix_spawnattr_destroy(&attributes);
-    posix_spawn_file_actions_destroy(&actions);
-    if (error != 0)
-      log::warning("process", "Engines may outlive a killed program: {}", std::strerror(error));
+    const std::string variable = std::string(kGuardVariable) + "=" + value_;
+    // In a session of its own it is out of reach of the terminal's signals, which end this program
+    // first.
+    const auto started = start_process({.program = "/bin/sh",
+                                        .arguments = {"-c", kScript, variable},
+                                        .environment = std::vector{path},
+                                        .streams = {theirs.number(), -1, -1},
+                                        .own_session = true});
+    if (!started)
+      log::warning("process", "Engines may outlive a killed program: {}", started.error().detail());
   }
 
   std::mutex mutex_;
