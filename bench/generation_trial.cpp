@@ -10,13 +10,14 @@
 #include <csignal>
 
 #include "base/time.h"
+#include "json/file.h"
 #include "pipeline/dispatch.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/state/project_creation.h"
 #include "platform/files.h"
 #include "presets/current_config.h"
-#include "project/document.h"
+#include "project/project_metadata.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -47,8 +48,7 @@ Result<> make_project(const Path& folder, const std::vector<Path>& captures) {
 Result<> run(const Path& folder, const std::vector<Path>& captures) {
   TRY(presets::initialize_pipeline_config());
   if (!platform::path_exists(folder / "state.json")) TRY(make_project(folder, captures));
-  const auto project =
-      TRY(project::load_json_document<project::ProjectMetadata>(folder / "project.json"));
+  const auto project = TRY(json::read_file<project::ProjectMetadata>(folder / "project.json"));
 
   double engines = 0;
   Clock::time_point begun;
