@@ -107,26 +107,6 @@ ENUM_NAMES(EstimateConfidence, "low", "medium", "high");
 enum class TelemetryDeliveryStatus { kNotConfigured, kConfigured, kDebug };
 ENUM_NAMES(TelemetryDeliveryStatus, "notConfigured", "configured", "debug");
 
-// The phase of a model export that the desktop program runs for an agent.
-enum class Phase {
-  kStarting,
-  kPreparing,
-  kAwaitingConfirmation,
-  kEncoding,
-  kValidating,
-  kPublishing,
-  kCancelling,
-  kCompleted,
-  kFailed,
-  kCancelled,
-  kInterrupted,
-};
-ENUM_NAMES(Phase, "starting", "preparing", "awaiting_confirmation", "encoding", "validating",
-           "publishing", "cancelling", "completed", "failed", "cancelled", "interrupted");
-
-enum class GaussianImportSelectionKind { kFile, kFolder };
-ENUM_NAMES(GaussianImportSelectionKind, "file", "folder");
-
 enum class ProjectLocation { kProject, kLogs, kSource };
 ENUM_NAMES(ProjectLocation, "project", "logs", "source");
 

@@ -57,15 +57,9 @@ template <class T>
 std::string plain_text(T value) {
   if (std::isnan(value)) return "NaN";
   if (std::isinf(value)) return value < 0 ? "-inf" : "inf";
-  char buffer[512];  // the longest double has 309 digits before or 1074 places after the point
-  const auto [end, error] =
-      std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::fixed);
-  if (error == std::errc()) return std::string(buffer, end);
-  std::string text(1200, '\0');
-  text.resize(
-      std::to_chars(text.data(), text.data() + text.size(), value, std::chars_format::fixed).ptr -
-      text.data());
-  return text;
+  char buffer[512];  // a double has at most 309 digits before the point, or 324 places after it
+  char* end = std::to_chars(buffer, buffer + sizeof buffer, value, std::chars_format::fixed).ptr;
+  return std::string(buffer, end);
 }
 
 }  // namespace

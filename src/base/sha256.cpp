@@ -31,7 +31,7 @@ void Sha256::add(std::string_view bytes) {
 Result<> Sha256::add_file(const Path& path, const CancelToken& cancel) {
   const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "rbe"),
                                                              std::fclose);
-  if (!file) return fail(Error::io(errno));
+  if (!file) return fail(Error::io(errno, path));
   std::setvbuf(file.get(), nullptr, _IONBF, 0);
 
   std::array<char, 65536> block;
@@ -40,7 +40,7 @@ Result<> Sha256::add_file(const Path& path, const CancelToken& cancel) {
     const size_t read = std::fread(block.data(), 1, block.size(), file.get());
     add({block.data(), read});
     if (read == block.size()) continue;
-    if (std::ferror(file.get())) return fail(Error::io(errno));
+    if (std::ferror(file.get())) return fail(Error::io(errno, path));
     return {};
   }
 }

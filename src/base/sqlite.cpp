@@ -7,6 +7,7 @@
 
 #include "base/sqlite_retry.h"
 #include "base/text.h"
+#include "base/url.h"
 
 namespace torvane {
 namespace {
@@ -41,20 +42,6 @@ Error error_of(int code, const char* text) {
 
 Error error_of(sqlite3* connection) {
   return error_of(sqlite3_errcode(connection), sqlite3_errmsg(connection));
-}
-
-// The path in a form in which SQLite takes options after it.
-std::string uri_of(const Path& path) {
-  std::string uri = "file:";
-  for (const char c : path.native()) {
-    const bool plain = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
-                       std::string_view("-./:_~").contains(c);
-    if (plain)
-      uri += c;
-    else
-      uri += fmt::format("%{:02X}", static_cast<uint8_t>(c));
-  }
-  return uri;
 }
 
 }  // namespace
@@ -161,13 +148,10 @@ Result<SqliteDatabase> SqliteDatabase::open(const std::string& name, int flags) 
   return database;
 }
 
-Result<SqliteDatabase> SqliteDatabase::open_read_only(const Path& path) {
-  return open(path.native(), SQLITE_OPEN_READONLY);
-}
-
 Result<SqliteDatabase> SqliteDatabase::open_immutable(const Path& path) {
-  SqliteDatabase database =
-      TRY(open(uri_of(path) + "?immutable=1", SQLITE_OPEN_READONLY | SQLITE_OPEN_URI));
+  // Only an address can have options.
+  SqliteDatabase database = TRY(open("file:" + percent_encoded(path.native()) + "?immutable=1",
+                                     SQLITE_OPEN_READONLY | SQLITE_OPEN_URI));
   sqlite3* connection = database.connection_.get();
   sqlite3_db_config(connection, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 0, nullptr);
   sqlite3_db_config(connection, SQLITE_DBCONFIG_ENABLE_VIEW, 0, nullptr);

@@ -1,6 +1,6 @@
 // SQLite databases, row by row.
 //
-//   auto database = TRY(SqliteDatabase::open_read_only(path));
+//   auto database = TRY(SqliteDatabase::open_immutable(path));
 //   auto query = TRY(database.query("SELECT image_id, name FROM images WHERE camera_id = ?"));
 //   query.bind(1, camera_id);
 //   while (TRY(query.next())) use(query.integer(0), query.text(1));
@@ -68,7 +68,6 @@ class SqliteQuery {
 
 class SqliteDatabase {
  public:
-  static Result<SqliteDatabase> open_read_only(const Path& path);
   // Without any lock, and without looking for changes that wait beside the file: for a database
   // that nobody writes, and may come from anybody: a query of ours reads the tables of that name,
   // and no more memory than the file's size goes into one value.

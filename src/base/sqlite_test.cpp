@@ -23,26 +23,23 @@ TEST_F(Sqlite, GivesRowsAsTheyWereWritten) {
         database.execute("CREATE TABLE t(name, value); INSERT INTO t VALUES "
                          "('a', 1), ('b', NULL), ('c', x'000102'), ('', 0.5)"));
   }
-  const auto read_only = SqliteDatabase::open_read_only(path).value();
-  EXPECT_FALSE(read_only.execute("DELETE FROM t"));
-  const auto immutable = SqliteDatabase::open_immutable(path).value();
-  for (const SqliteDatabase* database : {&read_only, &immutable}) {
-    auto query = database->query("SELECT value FROM t WHERE name = ?").value();
-    query.bind(1, "a");
-    ASSERT_EQ(query.next(), true);
-    EXPECT_EQ(query.integer(0), 1);
-    EXPECT_EQ(query.next(), false);
-    query.bind(1, "b");
-    ASSERT_EQ(query.next(), true);
-    EXPECT_EQ(query.integer(0), std::nullopt);
-    EXPECT_EQ(query.text(0), std::nullopt);
-    query.bind(1, "c");
-    ASSERT_EQ(query.next(), true);
-    EXPECT_EQ(query.bytes(0), std::string_view("\0\1\2", 3));
-    query.bind(1, "");
-    ASSERT_EQ(query.next(), true);
-    EXPECT_EQ(query.real(0), 0.5);
-  }
+  const auto database = SqliteDatabase::open_immutable(path).value();
+  EXPECT_FALSE(database.execute("DELETE FROM t"));
+  auto query = database.query("SELECT value FROM t WHERE name = ?").value();
+  query.bind(1, "a");
+  ASSERT_EQ(query.next(), true);
+  EXPECT_EQ(query.integer(0), 1);
+  EXPECT_EQ(query.next(), false);
+  query.bind(1, "b");
+  ASSERT_EQ(query.next(), true);
+  EXPECT_EQ(query.integer(0), std::nullopt);
+  EXPECT_EQ(query.text(0), std::nullopt);
+  query.bind(1, "c");
+  ASSERT_EQ(query.next(), true);
+  EXPECT_EQ(query.bytes(0), std::string_view("\0\1\2", 3));
+  query.bind(1, "");
+  ASSERT_EQ(query.next(), true);
+  EXPECT_EQ(query.real(0), 0.5);
 }
 
 TEST_F(Sqlite, CopiesAWholeDatabaseOverAnother) {
@@ -113,11 +110,11 @@ TEST_F(Sqlite, ACancelEndsALongSearch) {
 TEST_F(Sqlite, TellsABrokenDatabaseFromOneThatIsHeld) {
   const auto writer = SqliteDatabase::open_writable(path).value();
   ASSERT_TRUE(writer.execute("CREATE TABLE t(a); BEGIN EXCLUSIVE"));
-  const auto reader = SqliteDatabase::open_read_only(path).value();
+  const auto reader = SqliteDatabase::open_writable(path).value();
   EXPECT_EQ(reader.query("SELECT a FROM t").error().io_kind(), IoKind::kWouldBlock);
   ASSERT_TRUE(writer.execute("COMMIT"));
   EXPECT_EQ(reader.query("SELECT b FROM t").error().detail(), "no such column: b");
-  EXPECT_EQ(SqliteDatabase::open_read_only(folder / "none").error().kind(), Error::Kind::kIo);
+  EXPECT_EQ(SqliteDatabase::open_immutable(folder / "none").error().kind(), Error::Kind::kIo);
 }
 
 }  // namespace

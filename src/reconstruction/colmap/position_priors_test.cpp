@@ -22,7 +22,7 @@ TEST_F(PositionPriors, AreReplaced) {
                                              {"elsewhere.jpg", {1, 1, 1}, 1, 1},
                                              {"left 1.jpg", {0, 0, 0}, 1, 1}}),
             2u);
-  const auto connection = SqliteDatabase::open_read_only(database).value();
+  const auto connection = SqliteDatabase::open_writable(database).value();
   auto row = connection.query("SELECT * FROM pose_priors").value();
   ASSERT_EQ(row.next(), true);
   EXPECT_EQ(row.integer(0), 2);
