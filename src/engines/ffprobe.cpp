@@ -4,6 +4,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "engines/engine_step.h"
 #include "json/json.h"
 #include "platform/files.h"
 #include "process/engine_process.h"
@@ -169,7 +170,7 @@ Result<VideoProbe> probe_media(const EnginePaths& engines, const Path& video,
        .working_directory = input.parent_path(),
        .time_limit = kTimeLimit,
        .log_path = log_path,
-       .output_tail_limit = 65'536,
+       .output_tail_limit = kKeptOutput,
        .structured_stdout_limit = 8'388'608},
       run));
   return check_ffprobe_output(output, engines.ffprobe);
@@ -194,7 +195,7 @@ Result<uint64_t> count_video_frames(const EnginePaths& engines, const Path& vide
       {.executable = engines.ffprobe,
        .arguments = {"-v", "error", "-select_streams", "v:0", "-show_entries", "packet=flags",
                      "-of", "csv=p=0", input.native()},
-       .output_tail_limit = 65'536,
+       .output_tail_limit = kKeptOutput,
        .observer = observe},
       run));
   if (!output.success()) return fail(failed_run(output, engines.ffprobe));

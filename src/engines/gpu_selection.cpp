@@ -276,7 +276,6 @@ TrainingGpu choose_training_gpu(const std::optional<process::ResolvedHardwarePla
   return {.reason = TrainingGpuReason::kSingleNvidiaDiscreteGpu,
           .name = only->name,
           .total_memory_mb = only->total_memory_mb,
-          .cuda_index = only->colmap_gpu_index.value_or(0),
           .automatic = true};
 }
 

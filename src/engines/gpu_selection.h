@@ -46,7 +46,6 @@ struct TrainingGpu {
   std::optional<std::string> brush_device;
   std::optional<std::string> name;
   std::optional<uint64_t> total_memory_mb;
-  int64_t cuda_index = -1;  // of the only card; -1 when there is no such choice
   // The machine leaves no other choice, so nobody has to be asked.
   bool automatic = false;
 };

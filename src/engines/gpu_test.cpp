@@ -257,7 +257,6 @@ TEST(TrainingGpu, IsTheUsersChoiceOrTheOnlyOne) {
   const TrainingGpu single = choose_training_gpu({}, cards({intel, nvidia}));
   EXPECT_EQ(single.reason, TrainingGpuReason::kSingleNvidiaDiscreteGpu);
   EXPECT_EQ(single.name, "B");
-  EXPECT_EQ(single.cuda_index, 2);
   EXPECT_EQ(single.total_memory_mb, 24564u);
   EXPECT_TRUE(single.automatic);
 
@@ -273,7 +272,6 @@ TEST(TrainingGpu, IsTheUsersChoiceOrTheOnlyOne) {
     EXPECT_EQ(left_to_trainer.reason, reason);
     EXPECT_FALSE(left_to_trainer.name) << "any card will do";
     EXPECT_FALSE(left_to_trainer.automatic);
-    EXPECT_EQ(left_to_trainer.cuda_index, -1);
   }
 }
 

@@ -67,7 +67,7 @@ class Restoration {
     std::vector<Path> links;
     for (Entries entry(folder, kReadable, error), end; !error && entry != end;
          entry.increment(error)) {
-      if (entry->is_symlink()) links.push_back(entry->path());
+      if (entry->is_symlink(error)) links.push_back(entry->path());
       if (entry.depth() == 0 && entry->path().filename() == kArchive)
         entry.disable_recursion_pending();
     }

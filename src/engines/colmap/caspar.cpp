@@ -31,23 +31,18 @@ std::map<Key, std::shared_ptr<Cell>> cells;
 
 BaBackendDecision on_ceres(std::string reason) { return {.reason = std::move(reason)}; }
 
-struct Answer {
-  bool success = false;
-  std::string text;  // both streams
-  std::string tail;
-};
-std::expected<Answer, std::string> ask(const Path& colmap, std::vector<std::string> arguments,
-                                       const CancelToken& cancel) {
-  const auto output = run_probe({.executable = colmap,
-                                 .arguments = std::move(arguments),
-                                 .environment = {{"GLOG_v", "2"}, {"GLOG_logtostderr", "1"}},
-                                 .time_limit = std::chrono::seconds(15)},
-                                cancel);
+std::expected<process::EngineProcessOutput, std::string> ask(const Path& colmap,
+                                                             std::vector<std::string> arguments,
+                                                             const CancelToken& cancel) {
+  auto output = run_probe({.executable = colmap,
+                           .arguments = std::move(arguments),
+                           .environment = {{"GLOG_v", "2"}, {"GLOG_logtostderr", "1"}},
+                           .time_limit = std::chrono::seconds(15)},
+                          cancel);
   if (!output && output.error().kind() == Error::Kind::kEngineTimeout)
     return std::unexpected("Caspar probe timed out");
   if (!output) return std::unexpected(output.error().text());
-  return Answer{output->success(), output->standard_output + output->standard_error,
-                process_output_tail(*output)};
+  return *std::move(output);
 }
 
 struct Point {
@@ -98,9 +93,9 @@ BaBackendDecision adjust_probe_model(uint32_t gpu_index, const Path& colmap,
                            "2", "--BundleAdjustmentCaspar.gpu_index", index},
                           cancel);
   if (!answer) return on_ceres(answer.error());
-  if (!answer->success || !platform::is_file(output / "points3D.bin") ||
-      !answer->text.contains("Creating Caspar bundle adjuster"))
-    return on_ceres("Caspar execution failed: " + answer->tail);
+  if (!answer->success() || !platform::is_file(output / "points3D.bin") ||
+      !answer->both_streams().contains("Creating Caspar bundle adjuster"))
+    return on_ceres("Caspar execution failed: " + process_output_tail(*answer));
   return {.reason = "BA: Caspar GPU " + index + "; execution probe passed",
           .eligibility = process::BaBackendEligibility::kCasparEligible,
           .gpu_index = gpu_index};
@@ -109,12 +104,13 @@ BaBackendDecision adjust_probe_model(uint32_t gpu_index, const Path& colmap,
 BaBackendDecision try_caspar(uint32_t gpu_index, const Path& colmap, const CancelToken& cancel) {
   const auto adjuster = ask(colmap, {"bundle_adjuster", "-h"}, cancel);
   if (!adjuster) return on_ceres(adjuster.error());
-  if (!adjuster->success || !adjuster->text.contains("--BundleAdjustmentCaspar.gpu_index"))
+  if (!adjuster->success() ||
+      !adjuster->both_streams().contains("--BundleAdjustmentCaspar.gpu_index"))
     return on_ceres("Caspar was not compiled into COLMAP");
   const auto mapper = ask(colmap, {"mapper", "-h"}, cancel);
   if (!mapper) return on_ceres(mapper.error());
-  if (!mapper->success) return on_ceres("COLMAP mapper capability query failed");
-  if (auto problem = check_mapper_caspar_options(mapper->text))
+  if (!mapper->success()) return on_ceres("COLMAP mapper capability query failed");
+  if (auto problem = check_mapper_caspar_options(mapper->both_streams()))
     return on_ceres(*std::move(problem));
 
   return adjust_probe_model(gpu_index, colmap, cancel);

@@ -5,16 +5,17 @@
 #include "engines/colmap/build.h"
 #include "engines/colmap/cli_family.h"
 #include "engines/probe.h"
-#include "platform/files.h"
-#include "platform/random.h"
+#include "platform/temporary_folder.h"
 
 namespace torvane::engines {
 namespace {
 
 // No help text names the cameras. But with an unknown one COLMAP doesn't even look into a folder
 // without pictures.
-Result<bool> accepts_camera(const Path& colmap, const std::string& options, const Path& folder,
+Result<bool> accepts_camera(const Path& colmap, const std::string& options,
                             const CancelToken& cancel) {
+  const platform::TemporaryFolder temporary;
+  const Path& folder = temporary.path();
   const Path pictures = folder / "pictures";
   TRY(platform::create_folders(pictures));
   // Without room for its database COLMAP fails as with an unknown camera.
@@ -34,12 +35,7 @@ Result<bool> accepts_camera(const Path& colmap, const std::string& options, cons
 
 Result<> check_panorama_support(const EnginePaths& engines, const CancelToken& cancel) {
   const std::string options = extraction_options(TRY(colmap_cli_family(engines.colmap, cancel)));
-  std::error_code error;
-  const Path folder = std::filesystem::temp_directory_path(error) /
-                      ("torvane-panorama-" + platform::random_uuid().text());
-  const auto accepted = accepts_camera(engines.colmap, options, folder, cancel);
-  (void)platform::remove_tree(folder);
-  if (TRY(accepted)) return {};
+  if (TRY(accepts_camera(engines.colmap, options, cancel))) return {};
   return fail(
       Error::of(Error::Kind::kUnsupportedEngineVersion,
                 fmt::format("已安装的 COLMAP 不支持全景相机（EQUIRECTANGULAR），无法处理全景素材。"

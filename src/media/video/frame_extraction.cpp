@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "engines/engine_step.h"
 #include "engines/ffprobe.h"
 #include "media/video/ffmpeg_arguments.h"
 #include "media/video/ffmpeg_filters.h"
@@ -14,8 +15,6 @@
 
 namespace torvane::media {
 namespace {
-
-constexpr size_t kOutputTail = 1 << 16;
 
 // What ffmpeg is given to fill.
 Result<ExtractionFiles> extraction_files(const WorkFolder& work, bool alpha) {
@@ -73,7 +72,7 @@ Result<process::EngineProcessOutput> run_ffmpeg(const engines::EnginePaths& engi
                                       .arguments = std::move(arguments),
                                       .working_directory = work.parent(),
                                       .log_path = extraction.log_path,
-                                      .output_tail_limit = kOutputTail,
+                                      .output_tail_limit = engines::kKeptOutput,
                                       .observer = observe},
                                      run);
 }

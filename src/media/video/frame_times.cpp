@@ -5,6 +5,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "engines/engine_step.h"
 #include "json/file.h"
 #include "json/record.h"
 #include "platform/files.h"
@@ -67,7 +68,7 @@ Result<std::vector<FrameTime>> read_frame_times(const engines::EnginePaths& engi
        .arguments = {"-v", "error", "-select_streams", "v:0", "-show_frames", "-show_entries",
                      "frame=best_effort_timestamp,best_effort_timestamp_time", "-of",
                      "compact=p=0:nk=0", input.native()},
-       .output_tail_limit = 65'536,
+       .output_tail_limit = engines::kKeptOutput,
        .observer = observe},
       run));
   if (!output.success()) return fail(process_output_tail(output));

@@ -5,11 +5,15 @@
 
 #include "base/paths.h"
 #include "base/result.h"
+#include "reconstruction/colmap/sparse_model.h"
 #include "reconstruction/rotation.h"
 
 namespace torvane::reconstruction {
 
-// Where a model's images were taken, by their names.
+// Where the image was taken.
+Point camera_centre(const ColmapImage& image);
+
+// The same for all of a model, by their names.
 using CameraCentres = std::map<std::string, Point, std::less<>>;
 Result<CameraCentres> read_camera_centres(const Path& model);
 

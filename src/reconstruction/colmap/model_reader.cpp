@@ -11,8 +11,7 @@ namespace torvane::reconstruction {
 namespace {
 
 constexpr uint64_t kMostCameras = 100000;
-// Sizes of the smallest records, without name, observations and track.
-constexpr size_t kPointSize = 51;
+constexpr size_t kPointSize = 51;  // without its track
 
 // These are read as they lie in the file.
 static_assert(sizeof(ColmapObservation) == 24 && sizeof(ColmapTrackElement) == 8);

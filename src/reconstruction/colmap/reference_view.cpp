@@ -7,6 +7,7 @@
 #include "json/file.h"
 #include "json/record.h"
 #include "platform/files.h"
+#include "reconstruction/colmap/camera_centres.h"
 #include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/model_reader.h"
 #include "reconstruction/colmap/panorama_manifest.h"
@@ -81,15 +82,12 @@ std::optional<ReferenceView> view_from(const ColmapImage& image, const ColmapCam
   const Matrix3 to_camera = to_matrix(normalized({x, y, z, w}));
   ReferenceView view = {
       .image_name = image.name,
+      .position = camera_centre(image),
       .forward = to_camera[2],
       .fov = *vertical * 180 / std::numbers::pi,
       .projection_offset = {(cx - width / 2) / height, (cy - height / 2) / height},
       .projection_scale_x = width / std::tan(*horizontal / 2) / (height / std::tan(*vertical / 2))};
-  for (size_t i = 0; i < 3; ++i) {
-    view.up[i] -= to_camera[1][i];
-    for (size_t row = 0; row < 3; ++row)
-      view.position[i] -= to_camera[row][i] * image.translation[row];
-  }
+  for (size_t axis = 0; axis < 3; ++axis) view.up[axis] -= to_camera[1][axis];
 
   const auto sane = [](double value) { return std::abs(value) < 1e15; };
   if (!std::ranges::all_of(view.position, sane) ||
