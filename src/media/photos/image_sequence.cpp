@@ -97,14 +97,6 @@ Result<ImageSequence> inspect_image_sequence(const std::vector<Path>& paths, Seq
       .images = std::move(images), .info = info, .projection = std::move(projection)};
 }
 
-Result<ImageSequence> inspect_image_set(const std::vector<Path>& paths, std::string source_identity,
-                                        const CancelToken& cancel) {
-  if (paths.size() < 2) return fail("每个图片集至少需要2张图片。");
-  ImageSequence sequence = TRY(inspect_image_sequence(paths, SequenceSizes::kAny, cancel));
-  sequence.projection.source_identity = std::move(source_identity);
-  return sequence;
-}
-
 Result<ImageSequence> analyze_image_folder(const Path& folder, SequenceSizes sizes,
                                            const CancelToken& cancel) {
   const std::string identity = TRY(compute_image_folder_identity(folder));

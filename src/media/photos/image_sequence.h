@@ -34,11 +34,6 @@ Result<ImageSequence> inspect_image_sequence(const std::vector<Path>& images, Se
                                              const CancelToken& cancel = {},
                                              const HeaderProgress& progress = {});
 
-// The same for pictures that were picked one by one, which may be of any sizes.
-Result<ImageSequence> inspect_image_set(const std::vector<Path>& images,
-                                        std::string source_identity,
-                                        const CancelToken& cancel = {});
-
 // The same for the pictures directly in a folder, with the folder's identity as that of the
 // projection. Fails with material_changed_error() when the folder changes meanwhile.
 Result<ImageSequence> analyze_image_folder(const Path& folder, SequenceSizes sizes,

@@ -39,8 +39,6 @@ TEST_F(ImageSequences, AreOfOneStoredSize) {
   EXPECT_EQ(analyze_image_folder(folder, kSame).error().detail(),
             fmt::format("图片序列分辨率不一致：{} 为 30×40，预期 40×30", upright.native()));
   EXPECT_TRUE(analyze_image_folder(folder, kAny));
-  EXPECT_EQ(inspect_image_set({level, upright}, "x")->projection.source_identity, "x");
-  EXPECT_EQ(inspect_image_set({level}, "x").error().detail(), "每个图片集至少需要2张图片。");
   std::filesystem::create_directory_symlink(folder, folder / "link");
   EXPECT_EQ(analyze_image_folder(folder / "link", kAny)->images.size(), 3u);
 

@@ -89,7 +89,8 @@ TEST_F(PanoramaImages, AreMadeUprightInTheirSize) {
 }
 
 TEST_F(PanoramaImages, PickedOneByOneAreMadeLikeThoseOfAFolder) {
-  const auto picked = inspect_image_set({photos / "b.png", photos / "a.jpg"}, "identity").value();
+  const auto picked =
+      inspect_image_sequence({photos / "b.png", photos / "a.jpg"}, SequenceSizes::kAny).value();
   const auto plan = plan_panorama_images(picked, Quality::kFast, false, {});
   ASSERT_TRUE(plan) << plan.error().text();
   const auto prepared = prepare_panorama_images(picked, *plan, target, run);

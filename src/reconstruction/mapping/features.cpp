@@ -9,7 +9,6 @@
 #include "json/file.h"
 #include "media/image_listing.h"
 #include "media/photos/panorama_records.h"
-#include "media/photos/png_focal_length.h"
 #include "media/pictures/image_projection.h"
 #include "media/working_files.h"
 #include "platform/memory.h"
@@ -119,23 +118,6 @@ Result<> run_colmap_feature_extractor(FeatureExtraction extraction, const engine
   if (!complete && !complete.error().is_cancelled())
     engines::append_colmap_explanation(step, complete.error().text());
   return complete;
-}
-
-Result<> extract_features_with_focal_length(FeatureExtraction extraction,
-                                            const media::WorkingImages& images,
-                                            const engines::EngineStep& step,
-                                            process::RunContext& run) {
-  if (!extraction.camera_params && !extraction.panorama && !extraction.existing_camera) {
-    engines::ImageNames names;
-    if (extraction.image_list) names = *extraction.image_list;
-    const auto focal =
-        media::find_focal_length_for_colmap(step.engines.colmap, images, names, run.cancel);
-    if (focal) {
-      extraction.camera_model = "SIMPLE_RADIAL";
-      extraction.camera_params = format_camera_params_csv(focal->checkpoint.camera_params);
-    }
-  }
-  return run_colmap_feature_extractor(std::move(extraction), step, run);
 }
 
 }  // namespace torvane::reconstruction

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "engines/colmap/command.h"
-#include "media/working_images.h"
+#include "media/pictures/picture_header.h"
 
 namespace torvane::reconstruction {
 
@@ -37,13 +37,6 @@ uint64_t threads_within_memory(media::PictureSize picture, uint32_t max_image_si
 // that is a failure. What an extraction that was cancelled has finished is kept.
 Result<> run_colmap_feature_extractor(FeatureExtraction extraction, const engines::EngineStep& step,
                                       process::RunContext& run);
-
-// The same for working images of a camera that COLMAP doesn't know yet. Where they are PNG files
-// whose focal length it would miss, it is told.
-Result<> extract_features_with_focal_length(FeatureExtraction extraction,
-                                            const media::WorkingImages& images,
-                                            const engines::EngineStep& step,
-                                            process::RunContext& run);
 
 // The sizes in which the panoramas of this database were prepared, when they are panoramas.
 Result<std::optional<media::PictureSize>> read_panorama_camera(const Path& database);

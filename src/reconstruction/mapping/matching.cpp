@@ -118,15 +118,6 @@ Result<> run_colmap_loop_matcher(const Matching& matching, const Path& image_lis
   return match_with_tree(*tree, matching, image_list, kLoopImages, step, run);
 }
 
-Result<> run_colmap_spatial_matcher(const Matching& matching, const engines::EngineStep& step,
-                                    process::RunContext& run) {
-  std::vector<std::string> arguments = TRY(matcher_args("spatial_matcher", matching, step, run));
-  add_option(arguments, "--SpatialMatching.ignore_z", true);
-  add_option(arguments, "--SpatialMatching.max_num_neighbors", 50);
-  add_option(arguments, "--SpatialMatching.max_distance", 1'000'000'000);
-  return match(arguments, matching, step, run);
-}
-
 Result<> check_verified_matches(const Path& database, const engines::EngineStep& step) {
   const DatabaseTotals totals = TRY(read_database_totals(database));
   if (totals.verified_matches != 0) return {};

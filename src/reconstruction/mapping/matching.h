@@ -34,10 +34,6 @@ Result<> run_colmap_vocab_tree_matcher(const Matching& matching, const Path& ima
 Result<> run_colmap_loop_matcher(const Matching& matching, const Path& image_list,
                                  const engines::EngineStep& step, process::RunContext& run);
 
-// Each picture with those that were taken near it, as the database's pose priors say.
-Result<> run_colmap_spatial_matcher(const Matching& matching, const engines::EngineStep& step,
-                                    process::RunContext& run);
-
 // A matcher that finds nothing reports success. Whoever goes on from matches asks here whether
 // there are any at all; the failure tells the user why not, and what to do. `step` is the
 // matcher's.

@@ -133,32 +133,6 @@ TEST_F(FeaturesAndMatches, PanoramasHaveACameraOfTheirOwn) {
   EXPECT_THAT(command_lines(), ElementsAre());
 }
 
-TEST_F(FeaturesAndMatches, ColmapIsToldTheFocalLengthOfPngFiles) {
-  describe_known_colmap();
-  const media::WorkingImages images{
-      .frames = folder / "frames", .colmap_images = folder / "pictures", .masks = folder / "masks"};
-  const std::string photo = media::fixtures::png(
-      {.width = 40, .height = 30},
-      media::fixtures::xmp_chunk(media::fixtures::xmp(
-          "exif:FocalLength='4' exif:FocalPlaneXResolution='2540/2' exif:PixelXDimension='40' "
-          "exif:PixelYDimension='30' exif:FocalPlaneResolutionUnit='2'")));
-  write("frames/1.png", photo);
-  write("pictures/1.png", photo);
-  write("list.txt", "1.png");
-  // COLMAP finds no features here, but its command line is what counts.
-  const auto line = [&](std::optional<std::string> camera_params) {
-    FeatureExtraction extraction = pictures;
-    extraction.image_list = folder / "list.txt";
-    extraction.camera_params = std::move(camera_params);
-    EXPECT_FALSE(extract_features_with_focal_length(extraction, images, step, run));
-    return command_lines().at(0);
-  };
-  EXPECT_THAT(line({}), HasSubstr("--ImageReader.camera_params 200,20,15,0"));
-  EXPECT_THAT(line("1,2,3,4"), HasSubstr("--ImageReader.camera_params 1,2,3,4"));
-  write("pictures/1.png", photo + "x");
-  EXPECT_THAT(line({}), testing::Not(HasSubstr("--ImageReader.camera_params")));
-}
-
 TEST_F(FeaturesAndMatches, PicturesThatColmapPassedOverAreNoticed) {
   make_database(database, 8, {});
   ASSERT_TRUE(SqliteDatabase::open_writable(database)->execute(
@@ -215,10 +189,6 @@ TEST_F(FeaturesAndMatches, MatcherCommandLines) {
             "--VocabTreeMatching.match_list_path list.txt --VocabTreeMatching.num_images 50");
   EXPECT_EQ(line_of(run_colmap_loop_matcher(matching, folder / "list.txt", step, run)),
             line_of(run_colmap_vocab_tree_matcher(matching, folder / "list.txt", 50, step, run)));
-  EXPECT_EQ(line_of(run_colmap_spatial_matcher(matching, step, run)),
-            "spatial_matcher --database_path work/database.db --FeatureMatching.use_gpu 0 "
-            "--SpatialMatching.ignore_z 1 --SpatialMatching.max_num_neighbors 50 "
-            "--SpatialMatching.max_distance 1000000000");
 }
 
 TEST_F(FeaturesAndMatches, WhyNothingMatchedIsTold) {

@@ -5,6 +5,7 @@
 #include "reconstruction/colmap/model_reader.h"
 #include "reconstruction/colmap/test_database.h"
 #include "reconstruction/colmap/validated_model.h"
+#include "reconstruction/mapping/database_step.h"
 #include "reconstruction/mapping/feature_database.h"
 #include "reconstruction/mapping/features.h"
 #include "reconstruction/mapping/mapper.h"
@@ -161,7 +162,11 @@ TEST_F(SparseModel, PanoramasWithKnownPlacesGetTheirTrueSize) {
         "WHERE name='{}';",
         hex_of(place), hex_of(covariance), name);
   change_database(database, priors);
-  check(run_colmap_spatial_matcher({.database = database}, step, run));
+  check(run_on_colmap_database(
+      database,
+      {"spatial_matcher", "--database_path", database, "--SpatialMatching.ignore_z", "1",
+       "--SpatialMatching.max_distance", "1000000000", "--FeatureMatching.use_gpu", "0"},
+      step, run));
   check(run_colmap_mapper({.database = database,
                            .images = panoramas,
                            .output = output,
