@@ -54,7 +54,7 @@ ImportSelection remember_import_source(Services& services, const Path& path) {
 Result<std::optional<ImportSelection>> select_gaussian_import_source(
     Services& services, const SelectImportSource& request) {
   PathQuestion question{.kind = PathKind::kFolder};
-  if (request.kind == ImportSelectionKind::kFile)
+  if (request.kind == GaussianImportSelectionKind::kFile)
     question = {.kind = PathKind::kFiles,
                 .types = {{"Gaussian Splat", {"ply", "sog", "spz", "splat", "ksplat", "json"}}}};
   const std::vector<Path> chosen = TRY(services.desktop.choose_paths(question));

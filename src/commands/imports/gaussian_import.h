@@ -9,11 +9,11 @@
 
 namespace torvane::commands {
 
-enum class ImportSelectionKind { kFile, kFolder };
-ENUM_NAMES(ImportSelectionKind, "file", "folder");
+enum class GaussianImportSelectionKind { kFile, kFolder };
+ENUM_NAMES(GaussianImportSelectionKind, "file", "folder");
 
 struct SelectImportSource {
-  ImportSelectionKind kind = ImportSelectionKind::kFile;
+  GaussianImportSelectionKind kind = GaussianImportSelectionKind::kFile;
   static const json::Type& json();
 };
 struct ImportSelection {
