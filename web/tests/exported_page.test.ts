@@ -52,7 +52,8 @@ test.each([
     expect(await page.locator('#status').innerText()).toMatch(says);
     if (part < 1) return;
 
-    const picture = () => page.locator('canvas').screenshot();
+    const middle = { x: 0, y: 200, width: 390, height: 300 }; // nothing but the model
+    const picture = () => page.screenshot({ clip: middle });
     const first = await picture();
     expect(new Set(first).size).toBeGreaterThan(100); // not one colour
     await page.getByRole('button', { name: 'Play', exact: true }).click();

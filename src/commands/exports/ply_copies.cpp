@@ -30,8 +30,12 @@ Result<> copy_over(const Path& source, const Path& destination, const CancelToke
     if (there->same_file(TRY(platform::file_status(source)))) return {};
   const Path temporary = destination.parent_path() /
                          fmt::format(".torvane-{}.ply.tmp", platform::random_uuid().text());
-  Result<> copied = platform::copy_new(source, temporary, cancel);
-  if (copied) copied = platform::move_replacing(temporary, destination);
+  const auto copy = [&]() -> Result<> {
+    TRY(platform::copy_new(source, temporary, cancel));
+    TRY(TRY(platform::File::open(temporary)).sync());
+    return platform::move_replacing(temporary, destination);
+  };
+  const auto copied = copy();
   if (!copied) (void)platform::remove_file(temporary);
   return copied;
 }

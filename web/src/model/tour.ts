@@ -12,7 +12,7 @@ export const tour_seconds = 15;
 const steps = 72; // in which a turn is looked at
 const widest = 40; // degrees to either side, where it sways
 
-// Shows any part of the way, 0 to 1.
+// Leads the camera to any part of the way, 0 to 1. It is there with its next update, like after any movement.
 export type Tour = (part: number) => void;
 
 export function plan_tour({ camera, centres, placement }: Stage, kept: Bits): Tour {
@@ -24,7 +24,6 @@ export function plan_tour({ camera, centres, placement }: Stage, kept: Bits): To
   return (part) => {
     const turned = new Quat().setFromAxisAngle(up, angle(part)).transformVector(from);
     camera.look(turned.add(target), target);
-    camera.update(0);
   };
 }
 

@@ -20,9 +20,11 @@ export async function film(
 ): Promise<ArrayBuffer> {
   // WebKit's process ends when its encoders are used before its players have been asked anything.
   document.createElement('video').canPlayType('video/mp4');
-  const quality = new Quality('high');
-  const codec = await getFirstEncodableVideoCodec(['avc', 'vp9'], { ...size, quality });
+  const codec = await getFirstEncodableVideoCodec(['avc', 'vp9'], size);
   if (!codec) throw new Error('这台电脑没有可用的视频编码器。');
+  // The program makes VP9 smaller anyway. WebKit keeps to its rate in key frames only, and at a usual rate
+  // the video is a blur every two seconds.
+  const quality = new Quality(codec === 'avc' ? { quality: 'high' } : { bitrate: 60_000_000 });
 
   const target = new BufferTarget();
   const output = new Output({ format: new Mp4OutputFormat({ fastStart: 'in-memory' }), target });
@@ -37,6 +39,7 @@ export async function film(
     for (let frame = 0; frame < frames; ++frame) {
       signal.throwIfAborted();
       tour(frame / frames);
+      stage.camera.update(0);
       await stage.capture(size.width, size.height, picture);
       const sample = new VideoSample(picture, { timestamp: frame / rate, duration: 1 / rate });
       await source.add(sample);
