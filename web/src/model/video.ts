@@ -22,13 +22,16 @@ export async function film(
   document.createElement('video').canPlayType('video/mp4');
   const codec = await getFirstEncodableVideoCodec(['avc', 'vp9'], size);
   if (!codec) throw new Error('这台电脑没有可用的视频编码器。');
-  // The program makes VP9 smaller anyway. WebKit keeps to its rate in key frames only, and at a usual rate
-  // the video is a blur every two seconds.
-  const quality = new Quality(codec === 'avc' ? { quality: 'high' } : { bitrate: 60_000_000 });
+  // The program encodes VP9 anew. WebKit's key frames are blurred: the first less so at a high rate, and the
+  // others are best left out.
+  const encoding =
+    codec === 'avc'
+      ? { quality: new Quality('high') }
+      : { quality: new Quality({ bitrate: 60_000_000 }), keyFrameInterval: tour_seconds };
 
   const target = new BufferTarget();
   const output = new Output({ format: new Mp4OutputFormat({ fastStart: 'in-memory' }), target });
-  const source = new VideoSampleSource({ codec, quality });
+  const source = new VideoSampleSource({ codec, ...encoding });
   output.addVideoTrack(source, { frameRate: rate });
   const release = stage.hold();
   try {
