@@ -11,7 +11,7 @@
 #include "base/service_error.h"
 #include "imports/import_requests.h"
 #include "imports/model_scan.h"
-#include "pipeline/state/project_summary.h"
+#include "pipeline/project_list/project_summary.h"
 
 namespace torvane::imports {
 

@@ -1,7 +1,7 @@
 #include "bin/merivon/forecast.h"
 
 #include "bin/merivon/generation_view.h"
-#include "pipeline/state/materials_estimate.h"
+#include "pipeline/estimates/materials_estimate.h"
 
 namespace torvane::merivon {
 

@@ -5,7 +5,7 @@
 #include "commands/one_project.h"
 #include "commands/projects/log_tail.h"
 #include "commands/services.h"
-#include "pipeline/state/project_summary.h"
+#include "pipeline/project_list/project_summary.h"
 #include "pipeline/state/state_file.h"
 
 namespace torvane::commands {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "commands/services.h"
-#include "pipeline/state/project_summary.h"
+#include "pipeline/project_list/project_summary.h"
 
 namespace torvane::commands {
 

@@ -2,7 +2,7 @@
 
 #include "commands/settings/graphics_cards.h"
 #include "json/file.h"
-#include "pipeline/state/remaining_time.h"
+#include "pipeline/estimates/remaining_time.h"
 #include "project/project_documents.h"
 
 namespace torvane::commands {

@@ -2,7 +2,7 @@
 
 #include "commands/one_project.h"
 #include "commands/services.h"
-#include "pipeline/state/time_estimate.h"
+#include "pipeline/estimates/time_estimate.h"
 
 namespace torvane::commands {
 

@@ -1,8 +1,8 @@
 // What the user is shown of a capture before it is added to a finished project.
 #pragma once
 
+#include "pipeline/estimates/materials_estimate.h"
 #include "pipeline/reshoot/source/confirmation.h"
-#include "pipeline/state/materials_estimate.h"
 
 namespace torvane::pipeline {
 

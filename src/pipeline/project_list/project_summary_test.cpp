@@ -1,11 +1,11 @@
-#include "pipeline/state/project_summary.h"
+#include "pipeline/project_list/project_summary.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "pipeline/estimates/runtime_history.h"
 #include "pipeline/state/project_creation.h"
 #include "pipeline/state/run_documents.h"
-#include "pipeline/state/runtime_history.h"
 #include "platform/random.h"
 #include "platform/temporary_folder.h"
 #include "project/app_settings.h"

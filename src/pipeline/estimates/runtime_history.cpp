@@ -1,4 +1,4 @@
-#include "pipeline/state/runtime_history.h"
+#include "pipeline/estimates/runtime_history.h"
 
 #include "pipeline/state/run_documents.h"
 #include "presets/quality_settings.h"

@@ -1,8 +1,8 @@
 // How long a generation from these captures will take.
 #pragma once
 
+#include "pipeline/estimates/time_estimate.h"
 #include "pipeline/inputs/material_analysis.h"
-#include "pipeline/state/time_estimate.h"
 
 namespace torvane::pipeline {
 

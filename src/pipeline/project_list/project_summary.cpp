@@ -1,4 +1,4 @@
-#include "pipeline/state/project_summary.h"
+#include "pipeline/project_list/project_summary.h"
 
 #include "pipeline/state/run_documents.h"
 #include "platform/files.h"

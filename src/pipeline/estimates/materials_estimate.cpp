@@ -1,4 +1,4 @@
-#include "pipeline/state/materials_estimate.h"
+#include "pipeline/estimates/materials_estimate.h"
 
 #include "media/video/video_frames.h"
 #include "platform/processors.h"

@@ -1,6 +1,6 @@
 #include "base/log.h"
 #include "json/file.h"
-#include "pipeline/state/project_summary.h"
+#include "pipeline/project_list/project_summary.h"
 #include "platform/files.h"
 #include "project/app_settings.h"
 #include "project/catalog.h"

@@ -1,4 +1,4 @@
-#include "pipeline/state/remaining_time.h"
+#include "pipeline/estimates/remaining_time.h"
 
 #include <cmath>
 

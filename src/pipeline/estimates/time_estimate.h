@@ -2,7 +2,7 @@
 // this machine.
 #pragma once
 
-#include "pipeline/state/runtime_history.h"
+#include "pipeline/estimates/runtime_history.h"
 #include "presets/training_preset.h"
 
 namespace torvane::pipeline {

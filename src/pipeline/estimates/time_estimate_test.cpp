@@ -1,4 +1,4 @@
-#include "pipeline/state/time_estimate.h"
+#include "pipeline/estimates/time_estimate.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
