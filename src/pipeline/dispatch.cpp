@@ -1,7 +1,7 @@
 #include "pipeline/dispatch.h"
 
 #include "pipeline/artifacts/stage_reuse.h"
-#include "pipeline/bridge/publication.h"
+#include "pipeline/bridge/takeover.h"
 #include "pipeline/earlier/earlier.h"
 #include "pipeline/generation.h"
 #include "pipeline/recovery/retry_archive.h"
@@ -82,6 +82,7 @@ Result<bool> finish_publication(Run& run, PreparationLog& log) {
 
 // What else earlier runs have left half done. True when that gives this run its result.
 Result<bool> finish_earlier_work(Run& run, PreparationLog& log) {
+  TRY(check_saved_policy_versions(run.state));
   if (TRY(publish_finished_training(run))) return true;
   run.report(PipelineStage::kCreated, "正在检查可复用结果");
   TRY(clear_discarded_work(run, log));

@@ -17,8 +17,9 @@ struct RunRequest {
 };
 
 // On the calling thread, which works under the run's configuration. A first run, a continued one
-// and one after a crash all come here: what differs is what is found in the project. Whatever
-// happens, project.json and state.json tell how it ended.
+// and one after a crash all come here: what differs is what is found in the project. Once its own
+// work has begun, project.json and state.json tell how it ended, whatever happens. A run that fails
+// before leaves them as an earlier one has.
 Result<PipelineResult> dispatch_generation_run(const RunRequest& request,
                                                process::RunContext& context);
 

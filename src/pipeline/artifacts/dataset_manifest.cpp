@@ -1,6 +1,7 @@
 #include "pipeline/artifacts/dataset_manifest.h"
 
 #include "pipeline/artifacts/training_dataset.h"
+#include "pipeline/state/work_files.h"
 #include "reconstruction/colmap/model_files.h"
 
 namespace torvane::pipeline {
@@ -9,7 +10,7 @@ Result<ArtifactManifest> build_training_dataset_manifest(const project::ProjectP
                                                          std::string attempt_id,
                                                          std::string upstream_identity,
                                                          const CancelToken& cancel) {
-  const Path dataset = paths.brush_dir / "dataset";
+  const Path dataset = dataset_folder(paths);
   const LoadedDataset loaded = TRY(load_training_dataset(dataset, cancel));
   std::vector<Path> hashed = TRY(reconstruction::locate_colmap_model_files(dataset / "sparse/0"));
   hashed.push_back(dataset / kDatasetDescription);

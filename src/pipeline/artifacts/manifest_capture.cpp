@@ -83,13 +83,12 @@ Result<std::map<std::string, ArtifactManifest>> ManifestCapture::capture(
   if (!state.reconstruction_complete) return manifests;
   if (!manifests.contains("matching") && !inputs.imported_reconstruction)
     return artifact_unavailable_error();
-  keep("reconstruction",
-       TRY(take("reconstruction", {paths.colmap_dir / "authoritative"}, request, [&] {
+  keep("reconstruction", TRY(take("reconstruction", {authoritative_model(paths)}, request, [&] {
          return build_reconstruction_manifest(request,
                                               database_ ? &database_->fingerprint : nullptr);
        })));
   if (!inputs.reference_image && !state.brush_complete) return manifests;
-  keep("trainingDataset", TRY(take("trainingDataset", {paths.brush_dir / "dataset"}, request, [&] {
+  keep("trainingDataset", TRY(take("trainingDataset", {dataset_folder(paths)}, request, [&] {
          return build_training_dataset_manifest(paths, attempt_id, request.upstream_identity,
                                                 cancel);
        })));

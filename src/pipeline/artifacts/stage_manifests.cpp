@@ -69,14 +69,6 @@ Result<std::string> trainer_recipe_identity(const PipelineStateFile& state) {
                                  TRY(json::compact_text(training.dataset_identity))));
 }
 
-Path database_path(const project::ProjectPaths& paths) { return paths.colmap_dir / "database.db"; }
-
-Path training_folder(const project::ProjectPaths& paths, const PipelineStateFile& state) {
-  const auto* recipe = state.reshoot && state.reshoot->recipe ? &*state.reshoot->recipe : nullptr;
-  return paths.brush_dir /
-         fmt::format("collection-training-{}", recipe ? recipe->training_fallbacks : 0);
-}
-
 Result<ArtifactManifest> build_prepared_manifest(const ManifestRequest& request) {
   std::vector<ArtifactFile> files;
   std::set<std::string_view> names;
@@ -113,7 +105,7 @@ Result<ArtifactManifest> build_matching_manifest(const ManifestRequest& request,
 Result<ArtifactManifest> build_reconstruction_manifest(const ManifestRequest& request,
                                                        const ColmapDatabaseFingerprint* database) {
   TRY(request.cancel.check());
-  const Path folder = request.paths.colmap_dir / "authoritative";
+  const Path folder = authoritative_model(request.paths);
   const auto model = TRY(reconstruction::load_validated_sparse_model(folder));
   if (model.cameras.empty() || model.images.empty()) return artifact_unavailable_error();
   for (const auto& image : model.images) {

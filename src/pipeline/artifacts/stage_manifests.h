@@ -4,8 +4,7 @@
 
 #include "base/cancel_token.h"
 #include "pipeline/artifacts/manifests.h"
-#include "pipeline/state/state_file.h"
-#include "project/project_paths.h"
+#include "pipeline/state/work_files.h"
 #include "reconstruction/colmap/database_fingerprint.h"
 
 namespace torvane::pipeline {
@@ -23,10 +22,6 @@ struct ManifestRequest {
 std::string source_preparation_identity(const PipelineStateFile& state);
 // With what a model is trained.
 Result<std::string> trainer_recipe_identity(const PipelineStateFile& state);
-
-Path database_path(const project::ProjectPaths& paths);
-// Into which the trainer writes its model; each fallback has a folder of its own.
-Path training_folder(const project::ProjectPaths& paths, const PipelineStateFile& state);
 
 Result<ArtifactManifest> build_prepared_manifest(const ManifestRequest& request);
 Result<ArtifactManifest> build_features_manifest(

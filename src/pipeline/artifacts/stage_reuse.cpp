@@ -184,8 +184,6 @@ Result<std::optional<Path>> find_reusable_trainer_candidate(const project::Proje
                                                             const PipelineStateFile& state,
                                                             const CancelToken& cancel) {
   TRY(cancel.check());
-  if (!state.inputs) return std::nullopt;
-  TRY(check_saved_policy_versions(state));
   const Manifests& kept = state.artifact_manifests.entries;
   const ArtifactManifest* model = find(kept, "brushCandidate");
   const ArtifactManifest* dataset = find(kept, "trainingDataset");
@@ -211,10 +209,7 @@ Result<bool> validate_generation_artifacts(const project::ProjectPaths& paths,
                                            PipelineStateFile& state, const std::string& attempt_id,
                                            const CancelToken& cancel) {
   TRY(cancel.check());
-  if (!state.inputs) return false;
-  TRY(check_saved_policy_versions(state));
   const std::string before = TRY(json::compact_text(state));
-  if (TRY(find_reusable_trainer_candidate(paths, state, cancel))) return false;
   TRY(Proof(paths, state, attempt_id, cancel).run());
   return TRY(json::compact_text(state)) != before;
 }

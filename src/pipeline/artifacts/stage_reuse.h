@@ -1,4 +1,5 @@
-// Before a run goes on: which finished stages are really there?
+// Before a run goes on: which finished stages are really there? All of this is asked of states with
+// inputs.
 #pragma once
 
 #include "pipeline/artifacts/stage_manifests.h"

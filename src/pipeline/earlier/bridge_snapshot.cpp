@@ -178,8 +178,8 @@ class Undo {
       if (copied || !is_invalid_database_failure(copied.error())) return copied;
     }
     // SQLite can't write to what is damaged. What lies beside it must not join the new one.
-    for (const char* suffix : {"", "-wal", "-journal", "-shm"})
-      TRY(platform::remove_file(database.native() + suffix));
+    TRY(platform::remove_file(database));
+    for (const Path& sidecar : database_sidecars(database)) TRY(platform::remove_file(sidecar));
     return copy();
   }
 

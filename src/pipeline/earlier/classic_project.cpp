@@ -13,6 +13,7 @@
 #include "pipeline/earlier/work_order.h"
 #include "pipeline/recovery/retry_archive.h"
 #include "pipeline/run/sparse_model.h"
+#include "pipeline/state/discarded_work.h"
 #include "platform/files.h"
 #include "project/working_folders.h"
 #include "reconstruction/colmap/validation_error.h"
@@ -80,10 +81,7 @@ Result<SourceCheckpoint> find_pictures(const Run& run, const MaterialInput& capt
   std::erase_if(source.names,
                 [](const auto& name) { return !name.starts_with(media::kFramePrefix); });
   TRY(media::match_saved_image_names(
-      {.frames = run.paths.frames_dir,
-       .colmap_images = run.paths.colmap_frames_dir,
-       .masks = run.paths.masks_dir,
-       .preparation_policy = source.ordinary_image_preparation_version},
+      prepared_images(run.paths, source.ordinary_image_preparation_version),
       *state.frames->extracted_frames, state.frames->has_alpha, run.cancel()));
   source.id = capture.id;
   for (auto& record : source.panorama_records) record.batch_id = source.id;
@@ -151,7 +149,7 @@ Result<> archive_pictures(Run& run, PreparationLog& log) {
   for (const Path* folder :
        {&run.paths.frames_dir, &run.paths.colmap_frames_dir, &run.paths.masks_dir})
     if (!TRY(platform::list_folder(*folder)).empty())
-      run.state.retry_cache_pending.push_back(folder->filename());
+      queue_for_archive(run.state, folder->filename());
   TRY(archive_retry_caches(run, log));
   TRY(project::restore_working_folders(run.paths));
   return {};

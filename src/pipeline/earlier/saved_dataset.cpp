@@ -6,6 +6,7 @@
 #include "json/file.h"
 #include "media/pictures/cube_faces.h"
 #include "pipeline/artifacts/training_dataset.h"
+#include "pipeline/reshoot/frozen_frame.h"
 #include "pipeline/state/state_file.h"
 #include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/panorama_manifest.h"
@@ -36,14 +37,6 @@ bool is_close(const Point& point, const Point& expected, double tolerance) {
   return true;
 }
 
-// A rotation can be written with either sign.
-bool has_same_pose(const ColmapImage& image, const ColmapImage& source) {
-  double cosine = 0;
-  for (size_t i = 0; i < 4; ++i) cosine += image.rotation[i] * source.rotation[i];
-  return std::abs(1 - std::abs(cosine)) < 1e-8 &&
-         is_close(image.translation, source.translation, 1e-7);
-}
-
 bool is_face_of(const ColmapImage& image, const ColmapImage& panorama, std::string_view name) {
   const auto face = std::ranges::find(media::kCubeFaces, name, &media::CubeFace::name);
   if (face == media::kCubeFaces.end()) return false;
@@ -68,7 +61,8 @@ class Comparison {
   // No picture may come twice.
   bool has_its_place(const ColmapImage& image) {
     if (!seen_.insert(image.name).second) return false;
-    if (const ColmapImage* source = find(images_, image.name)) return has_same_pose(image, *source);
+    if (const ColmapImage* source = find(images_, image.name))
+      return has_same_pose(*source, image, 1e-8, 1e-7);
     const PanoramaFace* face = find(faces_, image.name);
     const ColmapImage* panorama = face ? find(images_, face->erp_name) : nullptr;
     return panorama && is_face_of(image, *panorama, face->face);

@@ -1,7 +1,6 @@
 #include "pipeline/earlier/saved_training.h"
 
 #include "media/working_files.h"
-#include "pipeline/artifacts/stage_manifests.h"
 #include "pipeline/earlier/saved_dataset.h"
 #include "pipeline/inputs/authorized_paths.h"
 #include "pipeline/run/sparse_model.h"
@@ -19,13 +18,9 @@
 namespace torvane::pipeline {
 namespace {
 
-const ReshootRecipe* recipe_of(const PipelineStateFile& state) {
-  return state.reshoot && state.reshoot->recipe ? &*state.reshoot->recipe : nullptr;
-}
-
 // Of captures that were added to a project it must be known how they are trained.
 bool has_known_route(const Run& run) {
-  const ReshootRecipe* recipe = recipe_of(run.state);
+  const ReshootRecipe* recipe = reshoot_recipe(run.state);
   if (!recipe) return !run.project.reshoot;
   return recipe->actual.training == TrainingMode::kCold || recipe->normal_parameters_version == 1 ||
          recipe->warm_parameters;
@@ -36,7 +31,7 @@ Result<Path> find_dataset(const Run& run, const Path& sparse_model) {
   const bool has_panoramas =
       std::ranges::any_of(cameras, &reconstruction::ColmapCameraRecord::is_equirectangular);
   Path dataset =
-      has_panoramas ? run.paths.work_dir / "panorama-training" : run.paths.brush_dir / "dataset";
+      has_panoramas ? run.paths.work_dir / "panorama-training" : dataset_folder(run.paths);
   TRY(resolve_initialization_path(run.paths.root, dataset));
   if (!platform::is_folder(dataset)) return incomplete_history_error();
   return dataset;
@@ -45,8 +40,7 @@ Result<Path> find_dataset(const Run& run, const Path& sparse_model) {
 // The digest of the splats that a training begins with where the project doesn't keep it: of the
 // model that the captures were added to, placed as this project's is.
 Result<std::string> digest_source_splats(const Run& run, const ReshootRecipe& recipe) {
-  const auto& gps = run.state.gps;
-  const auto placement = gps && gps->status == "complete" ? gps->transform : std::nullopt;
+  const auto placement = gps_placement(run.state.gps);
   const auto recorded = json::read<json::Value>(recipe.init_georeference.value_or("null"));
   if (!recorded || *recorded != TRY(json::to_value(placement)) || !recipe.init_sha256)
     return incomplete_history_error();
@@ -69,7 +63,7 @@ Result<std::string> digest_source_splats(const Run& run, const ReshootRecipe& re
 
 // They lie in the dataset and, as a copy, beside it: where one is missing, the other restores it.
 Result<std::optional<TrustedInitialization>> find_initialization(Run& run) {
-  const ReshootRecipe* recipe = recipe_of(run.state);
+  const ReshootRecipe* recipe = reshoot_recipe(run.state);
   if (!recipe || recipe->actual.training == TrainingMode::kCold) return std::nullopt;
   const Path used = run.dataset() / "init.ply";
   const Path kept = run.paths.work_dir / "legacy-training-init.ply";
@@ -98,10 +92,6 @@ Result<TrainedModel> train_saved(Run& run,
   run.state.stage = PipelineStage::kTrainingSplats;
   TRY(save_training_state(run.paths, run.state));
   TRY(archive_owned_initialization(run, initialization));
-  run.context.report({.stage = PipelineStage::kTrainingSplats,
-                      .substage = "training",
-                      .fraction = 0,
-                      .message = "训练图片准备完成，即将启动训练"});
   const auto file = run_brush_training(
       run, engines::choose_training_gpu(run.state.resolved_hardware, {}), initialization);
   auto model = file ? prove_model(run, *file) : fail(file.error());

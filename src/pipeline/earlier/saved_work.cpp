@@ -4,8 +4,9 @@
 #include <set>
 
 #include "media/pictures/image_projection.h"
-#include "pipeline/artifacts/stage_manifests.h"
+#include "pipeline/state/work_files.h"
 #include "reconstruction/colmap/database_check.h"
+#include "reconstruction/colmap/database_fingerprint.h"
 #include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/validated_model.h"
 #include "reconstruction/colmap/validation_error.h"

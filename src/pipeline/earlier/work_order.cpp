@@ -6,6 +6,7 @@
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/run/checkpoint.h"
 #include "pipeline/stages/features.h"
+#include "pipeline/state/discarded_work.h"
 #include "reconstruction/colmap/model_writer.h"
 #include "reconstruction/colmap/validated_model.h"
 
@@ -16,11 +17,8 @@ namespace {
 // they would look for the features again.
 void keep_focal_length(Run& run) {
   const SourceCheckpoint& source = run.inputs().sources.back();
-  const media::WorkingImages images{.frames = run.paths.frames_dir,
-                                    .colmap_images = run.paths.colmap_frames_dir,
-                                    .masks = run.paths.masks_dir};
-  auto record =
-      media::find_focal_length_for_colmap(run.engines.colmap, images, source.names, run.cancel());
+  auto record = media::find_focal_length_for_colmap(run.engines.colmap, prepared_images(run.paths),
+                                                    source.names, run.cancel());
   if (!record || record->checkpoint != run.state.temporary_png_focal) return;
   record->source_id = source.id;
   run.inputs().temporary_png_focal_records = {*std::move(record)};
@@ -67,8 +65,7 @@ Result<> adopt_work_order(Run& run, WorkOrder order) {
     TRY(record_cameras(run));
     if (state.temporary_png_focal) keep_focal_length(run);
   }
-  state.brush_complete = false;  // a model that was trained to its end needs no more work
-  state.validated_output.reset();
+  forget_trained_model(state);  // one that was trained to its end needs no more work
   return save_checkpoint(run);
 }
 

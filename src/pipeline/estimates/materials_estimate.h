@@ -8,8 +8,7 @@ namespace torvane::pipeline {
 
 // The captures are what was found in the materials. Nothing when not one frame is planned. Only
 // earlier runs on the same card count. `project_pictures` are those of the finished project that
-// the captures are added to.
-// A training that is already settled counts as it is.
+// the captures are added to. A training that is already settled counts as it is.
 std::optional<RuntimeEstimate> estimate_materials_generation_time(
     const std::vector<MaterialInput>& materials, const std::vector<MaterialAnalysis>& captures,
     Quality quality, const process::TrainerGpuDevice& card, uint64_t project_pictures = 0,

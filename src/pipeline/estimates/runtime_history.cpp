@@ -27,13 +27,11 @@ std::optional<BrushTrainingProfile> trainer_profile(const PipelineStateFile& sta
 }
 
 std::optional<uint64_t> compared_pairs(const PipelineStateFile& state) {
-  const auto* materials =
-      state.inputs ? std::get_if<MaterialInputs>(&state.inputs->request.value) : nullptr;
-  if (!materials) return std::nullopt;
+  if (!state.inputs) return std::nullopt;
   std::vector<presets::MatchedCapture> captures;
   for (const SourceCheckpoint& source : state.inputs->sources) {
-    const auto material = std::ranges::find(materials->items, source.id, &MaterialInput::id);
-    if (material == materials->items.end()) return std::nullopt;
+    const MaterialInput* material = find_material(state.inputs->request, source.id);
+    if (!material) return std::nullopt;
     captures.push_back(matched_capture(*material, source.names.size(), state.preset));
   }
   return presets::estimate_pairs(captures);

@@ -34,4 +34,11 @@ JSON_RECORD(ColmapModelCandidate, required("model", &ColmapModelCandidate::model
 JSON_RECORD(ColmapDiscovery, required("models", &ColmapDiscovery::models),
             nullable("database", &ColmapDiscovery::database));
 
+const MaterialInput* find_material(const GenerationInputs& inputs, std::string_view id) {
+  const auto* materials = std::get_if<MaterialInputs>(&inputs.value);
+  if (!materials) return nullptr;
+  const auto found = std::ranges::find(materials->items, id, &MaterialInput::id);
+  return found == materials->items.end() ? nullptr : &*found;
+}
+
 }  // namespace torvane::pipeline

@@ -84,6 +84,9 @@ struct GenerationInputs {
   static const json::Type& json();
 };
 
+// Null where the inputs have none of this id.
+const MaterialInput* find_material(const GenerationInputs& inputs, std::string_view id);
+
 // A sparse model of COLMAP's that was found, and the folders that hold its pictures.
 struct ColmapModelCandidate {
   Path model;

@@ -2,7 +2,7 @@
 
 #include "base/sqlite.h"
 #include "pipeline/recovery/private_file.h"
-#include "pipeline/state/reshoot_state.h"
+#include "pipeline/state/work_files.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/database_fingerprint.h"
 
@@ -36,8 +36,8 @@ Result<bool> check_database_copy_target(const Path& root, const Path& database) 
   if (std::ranges::find(below, Path(kReshootSnapshotFolder)) != below.end())
     return unsafe_file_error("Immutable source snapshots cannot be opened for database copy");
   const bool exists = TRY(check_private_file(root, database));
-  for (const char* suffix : {"-wal", "-journal", "-shm"})
-    if (TRY(check_private_file(root, database.native() + suffix)) && !exists)
+  for (const Path& sidecar : database_sidecars(database))
+    if (TRY(check_private_file(root, sidecar)) && !exists)
       return unsafe_file_error("Unsafe database copy sidecar");
   return exists;
 }

@@ -1,7 +1,8 @@
 #include "pipeline/recovery/working_database.h"
 
 #include "json/file.h"
-#include "pipeline/artifacts/stage_manifests.h"
+#include "pipeline/artifacts/manifests.h"
+#include "pipeline/recovery/database_copy.h"
 #include "pipeline/recovery/private_file.h"
 #include "pipeline/recovery/retry_archive.h"
 #include "pipeline/reshoot/snapshot/snapshot.h"
@@ -9,7 +10,7 @@
 #include "pipeline/state/discarded_work.h"
 #include "pipeline/state/gps_manifest.h"
 #include "pipeline/state/run_documents.h"
-#include "reconstruction/colmap/database.h"
+#include "reconstruction/colmap/database_fingerprint.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -69,8 +70,7 @@ Result<DatabaseRecovery> recover_working_database(Run& run, PreparationLog& log)
   const bool exists = platform::path_exists(database);
   // SQLite would take changes of a database that is gone for those of the next one.
   if (!exists)
-    for (const char* suffix : {"-wal", "-journal", "-shm"})
-      TRY(platform::remove_file(database.native() + suffix));
+    for (const Path& sidecar : database_sidecars(database)) TRY(platform::remove_file(sidecar));
   const bool pending = exists && !reconstruction::check_database_sidecars(database);
   if (!pending) {
     tell("not_needed", "no_pending_writes");
@@ -81,8 +81,7 @@ Result<DatabaseRecovery> recover_working_database(Run& run, PreparationLog& log)
                           "COLMAP database recovery cannot run while an engine is active"));
   std::string_view change;
   TRY(log.step(PreparationStep::kRecoverWorkingDatabase, "colmap_database", "", [&]() -> Result<> {
-    for (const char* suffix : {"", "-wal", "-journal", "-shm"})
-      TRY(check_private_file(run.paths.root, database.native() + suffix));
+    TRY(check_database_copy_target(run.paths.root, database));
     const auto settled = reconstruction::take_in_pending_changes(database, run.cancel());
     if (!settled && !is_invalid_database_failure(settled.error())) return settled;
     change = settled ? TRY(find_change(run)) : "sqlite_recovery_invalid";

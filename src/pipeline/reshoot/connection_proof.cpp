@@ -39,7 +39,7 @@ Result<std::string> history_text(const PipelineStateFile& state, const ReshootHi
   const auto* reshoot = state.reshoot ? &*state.reshoot : nullptr;
   const auto* inputs = state.inputs ? &*state.inputs : nullptr;
   const auto* plan = inputs && inputs->execution_plan ? &*inputs->execution_plan : nullptr;
-  const auto* recipe = reshoot && reshoot->recipe ? &*reshoot->recipe : nullptr;
+  const ReshootRecipe* recipe = reshoot_recipe(state);
   const auto* snapshot =
       reshoot && reshoot->snapshot_v3_identity ? &*reshoot->snapshot_v3_identity : nullptr;
   std::string recipe_text = "null";
@@ -80,7 +80,7 @@ std::unexpected<Error> unrelated_captures_error() {
 Result<ReshootHistory> check_reshoot_history(const PipelineStateFile& state) {
   ReshootHistory history;
   std::set<std::string> all;
-  const auto* recipe = state.reshoot && state.reshoot->recipe ? &*state.reshoot->recipe : nullptr;
+  const ReshootRecipe* recipe = reshoot_recipe(state);
   const bool complete =
       state.inputs ? add_checkpoint_names(*state.inputs, all, history)
                    : recipe && add_names(recipe->source_names, all, history.source_names) &&

@@ -6,23 +6,21 @@
 #include "reconstruction/colmap/validated_model.h"
 
 namespace torvane::pipeline {
-namespace {
 
 using reconstruction::ColmapImage;
 
-// A rotation has two quaternions, q and -q.
-bool has_same_pose(const ColmapImage& base, const ColmapImage& image) {
-  double product = 0;
+bool has_same_pose(const ColmapImage& base, const ColmapImage& image, double rotation_error,
+                   double translation_error) {
+  double product = 0;  // a rotation has two quaternions, q and -q
   for (size_t i = 0; i < 4; ++i) product += base.rotation[i] * image.rotation[i];
-  if (!(std::abs(1 - std::abs(product)) <= 1e-10)) return false;
+  if (!(std::abs(1 - std::abs(product)) <= rotation_error)) return false;
   for (size_t i = 0; i < 3; ++i) {
     const double before = base.translation[i];
-    if (!(std::abs(before - image.translation[i]) <= (std::abs(before) + 1) * 1e-8)) return false;
+    if (!(std::abs(before - image.translation[i]) <= (std::abs(before) + 1) * translation_error))
+      return false;
   }
   return true;
 }
-
-}  // namespace
 
 Result<bool> stands_in_same_frame(const Path& base_model, const Path& new_model,
                                   const std::vector<std::string>& pictures) {

@@ -6,10 +6,17 @@
 #include <vector>
 
 #include "base/result.h"
+#include "reconstruction/colmap/sparse_model.h"
 
 namespace torvane::pipeline {
 
-// These pictures have the same places in both sparse models, but for rounding.
+// A picture has the same place in two models, but for rounding. Translations above 1 may differ by
+// a share of them.
+bool has_same_pose(const reconstruction::ColmapImage& base,
+                   const reconstruction::ColmapImage& image, double rotation_error = 1e-10,
+                   double translation_error = 1e-8);
+
+// The same for all these pictures, which have the same cameras, too.
 Result<bool> stands_in_same_frame(const Path& base_model, const Path& new_model,
                                   const std::vector<std::string>& pictures);
 

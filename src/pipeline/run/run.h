@@ -5,15 +5,15 @@
 #include "engines/gpu_selection.h"
 #include "pipeline/artifacts/manifest_capture.h"
 #include "pipeline/run/pipeline_result.h"
-#include "pipeline/state/state_file.h"
+#include "pipeline/state/work_files.h"
 #include "process/run_context.h"
 #include "project/project_metadata.h"
-#include "project/project_paths.h"
 
 namespace torvane::pipeline {
 
-// Stages change the state and the project's record in memory. Only save_checkpoint() and what
-// dispatch_generation_run() does at the end write them.
+// Stages change the state and the project's record in memory; save_checkpoint() keeps the state
+// after each of them. A stage saves it by itself only where a run that is stopped in the middle
+// must find out how far it was.
 struct Run {
   process::RunContext& context;
   engines::EnginePaths engines;
@@ -58,12 +58,11 @@ struct Run {
   Path capture_folder(size_t index) const {
     return paths.work_dir / "inputs" / fmt::format("{:04}", index);
   }
-  Path database() const { return paths.colmap_dir / "database.db"; }
-  // The sparse model that everything after the reconstruction is made from.
+  Path database() const { return database_path(paths); }
   Path authoritative_model() const {
-    return saved_model.value_or(paths.colmap_dir / "authoritative");
+    return saved_model.value_or(pipeline::authoritative_model(paths));
   }
-  Path dataset() const { return saved_dataset.value_or(paths.brush_dir / "dataset"); }
+  Path dataset() const { return saved_dataset.value_or(dataset_folder(paths)); }
 };
 
 }  // namespace torvane::pipeline

@@ -7,6 +7,7 @@
 #include "pipeline/stages/publication.h"
 #include "pipeline/stages/reconstruction.h"
 #include "pipeline/stages/stages.h"
+#include "pipeline/state/discarded_work.h"
 #include "pipeline/state/source_messages.h"
 #include "reconstruction/colmap/model_reader.h"
 #include "reconstruction/colmap/registration.h"
@@ -39,16 +40,16 @@ Result<Joined> count_joined_sources(Run& run) {
 // finished step nor takes the old model for the new one.
 Result<> match_more(Run& run) {
   PipelineStateFile& state = run.state;
-  state.matching_complete = state.reconstruction_complete = state.brush_complete = false;
+  state.matching_complete = state.reconstruction_complete = false;
+  forget_trained_model(state);
   state.gps.reset();
-  state.validated_output.reset();
   state.stage = PipelineStage::kMatching;
   run.inputs().expanded_matching = true;
   TRY(save_checkpoint(run));
   TRY(match_pictures(run));
   state.matching_complete = true;
   state.stage = PipelineStage::kReconstructing;
-  return save_checkpoint(run);
+  return {};
 }
 
 Result<> reconstruct_again(Run& run) {

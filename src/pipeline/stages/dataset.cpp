@@ -3,9 +3,9 @@
 #include "base/sha256.h"
 #include "base/threads.h"
 #include "json/json.h"
-#include "pipeline/artifacts/stage_manifests.h"
 #include "pipeline/run/sparse_model.h"
 #include "pipeline/stages/stages.h"
+#include "pipeline/state/discarded_work.h"
 #include "pipeline/training/initial_model.h"
 #include "pipeline/training/training_pictures.h"
 #include "platform/files.h"
@@ -111,14 +111,13 @@ Result<DatasetDescription> make_dataset(const Run& run) {
 Result<> bind_training(Run& run, const std::string& identity) {
   engines::BrushTrainingCheckpoint& training = run.state.brush_training;
   if (training.dataset_identity == identity) return {};
-  const auto& reshoot = run.state.reshoot;
-  if (training.dataset_identity && reshoot && reshoot->recipe && reshoot->recipe->warm_parameters)
+  const ReshootRecipe* recipe = reshoot_recipe(run.state);
+  if (training.dataset_identity && recipe && recipe->warm_parameters)
     return fail("Saved training recipe is incompatible with the regenerated training dataset");
   // A model of the other dataset must not be taken for one that only missed its publication.
   TRY(platform::remove_tree(training_folder(run.paths, run.state)));
   training = {.execution_options = training.execution_options, .dataset_identity = identity};
-  run.state.brush_complete = false;
-  run.state.validated_output.reset();
+  forget_trained_model(run.state);
   return {};
 }
 

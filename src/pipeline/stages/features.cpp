@@ -4,14 +4,12 @@
 #include "media/panorama_sizes.h"
 #include "media/pictures/image_projection.h"
 #include "media/working_files.h"
-#include "pipeline/recovery/retry_archive.h"
 #include "pipeline/recovery/working_database.h"
 #include "pipeline/reshoot/snapshot/source_base.h"
 #include "pipeline/stages/feature_inputs.h"
-#include "pipeline/stages/focal_preflight.h"
+#include "pipeline/stages/focal_lengths.h"
 #include "pipeline/stages/source_cameras.h"
 #include "pipeline/stages/stages.h"
-#include "pipeline/state/run_documents.h"
 #include "platform/files.h"
 #include "presets/quality_settings.h"
 #include "process/adjusted_progress.h"
@@ -89,24 +87,6 @@ Result<> extract_group_features(Run& run, const CameraGroup& group) {
   }
   run.context.report({.source = source.id});
   return reconstruction::run_colmap_feature_extractor(extraction, run.colmap_step(), run.context);
-}
-
-Result<> find_focal_lengths(Run& run) {
-  PreparationLog log(run);
-  const auto found =
-      TRY(run_focal_preflight({.engines = run.engines,
-                               .paths = run.paths,
-                               .state = run.state,
-                               .save = [&] { return save_pipeline_state(run.paths, run.state); },
-                               .archive_outdated_work = [&]() -> Result<> {
-                                 TRY(archive_retry_caches(run, log));
-                                 return restore_source_base(run);
-                               }},
-                              run.context));
-  // Those of earlier photos tell nothing about the ones that are to be worked on now.
-  if (found.empty() && !run.state.features_complete)
-    run.inputs().temporary_png_focal_records.reset();
-  return {};
 }
 
 Result<> extract_features(Run& run) {

@@ -9,6 +9,7 @@
 #include "pipeline/run/sparse_model.h"
 #include "pipeline/stages/reconstruction.h"
 #include "pipeline/stages/stages.h"
+#include "pipeline/state/discarded_work.h"
 #include "platform/files.h"
 #include "project/document.h"
 #include "reconstruction/colmap/model_files.h"
@@ -113,8 +114,7 @@ Result<> evaluate_gps_outcome(Run& run) {
   const Path file = gps_manifest_path(run.paths.work_dir);
   TRY(platform::remove_tree(file.parent_path()));  // never beside the state of another attempt
   run.state.gps = std::move(attempt);
-  run.state.brush_complete = false;
-  run.state.validated_output.reset();
+  forget_trained_model(run.state);
   TRY(save_checkpoint(run));  // from here on the earlier model is nobody's
   TRY(platform::create_folders(file.parent_path()));
   TRY(project::save_json_document(file, manifest));

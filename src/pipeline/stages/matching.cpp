@@ -93,13 +93,11 @@ class SourceMatching {
 
  private:
   presets::ImageMatching order_of(const SourceCheckpoint& source) const {
-    const auto& materials = std::get<MaterialInputs>(run_.inputs().request.value).items;
-    const auto material = std::ranges::find(materials, source.id, &MaterialInput::id);
+    const MaterialInput* material = find_material(run_.inputs().request, source.id);
     return presets::choose_image_matching(
         run_.state.preset, run_.state.planner_enabled,
         source.video ? ProjectInputType::kVideo : ProjectInputType::kImages, source.names.size(),
-        material == materials.end() ? ImageMatchingStrategy::kExhaustive
-                                    : material->image_matching_strategy);
+        material ? material->image_matching_strategy : ImageMatchingStrategy::kExhaustive);
   }
 
   Result<> add_pairs_between(const Names& before, const Names& names, PairList& pairs) {

@@ -1,7 +1,6 @@
 // What publishing a model does around the exchange of final.ply itself.
 #pragma once
 
-#include "pipeline/publication/transaction.h"
 #include "pipeline/run/run.h"
 
 namespace torvane::pipeline {

@@ -116,10 +116,9 @@ bool take_reconstruction_fallback(Run& run) {
   plan->reconstruction.value = FullReconstruction();
   // The new model stands in a space of its own, where the old splats would lie anywhere.
   plan->training_seed.value = SparsePointsSeed();
-  if (run.state.reshoot && run.state.reshoot->recipe) {
-    ReshootRecipe& recipe = *run.state.reshoot->recipe;
-    ++recipe.reconstruction_fallbacks;
-    recipe.actual = {ReconstructionMode::kFull, TrainingMode::kCold};
+  if (ReshootRecipe* recipe = reshoot_recipe(run.state)) {
+    ++recipe->reconstruction_fallbacks;
+    recipe->actual = {ReconstructionMode::kFull, TrainingMode::kCold};
   }
   run.report(PipelineStage::kReconstructing, "当前方案未能完成，正在自动改用更耗时的方案。");
   return true;

@@ -6,6 +6,7 @@
 #include "pipeline/dispatch.h"
 #include "pipeline/run/test_project.h"
 #include "pipeline/state/run_documents.h"
+#include "pipeline/state/work_files.h"
 #include "reconstruction/colmap/model_reader.h"
 #include "reconstruction/mapping/scripted_colmap.h"
 
@@ -86,7 +87,7 @@ esac)",
     return found;
   }
   static Names registered(const project::ProjectPaths& paths) {
-    const auto images = reconstruction::read_colmap_images(paths.colmap_dir / "authoritative");
+    const auto images = reconstruction::read_colmap_images(authoritative_model(paths));
     Names names;
     for (const auto& image : *images) names.push_back(image.name);
     return names;

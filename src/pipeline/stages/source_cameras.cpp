@@ -8,10 +8,8 @@ namespace {
 // Of the finished project that the run adds to: without one the answer means nothing.
 bool is_said_to_share_the_camera(const InputCheckpoint& inputs, const SourceCheckpoint& source) {
   if (!find_source_project(inputs.sources)) return false;
-  const auto* materials = std::get_if<MaterialInputs>(&inputs.request.value);
-  return materials && std::ranges::any_of(materials->items, [&](const MaterialInput& material) {
-           return material.id == source.id && material.camera_relation == CameraRelation::kSame;
-         });
+  const MaterialInput* material = find_material(inputs.request, source.id);
+  return material && material->camera_relation == CameraRelation::kSame;
 }
 
 }  // namespace

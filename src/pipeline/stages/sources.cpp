@@ -17,6 +17,7 @@
 #include "pipeline/recovery/prepared_inputs.h"
 #include "pipeline/run/checkpoint.h"
 #include "pipeline/stages/stages.h"
+#include "pipeline/state/discarded_work.h"
 #include "pipeline/state/run_documents.h"
 #include "platform/files.h"
 #include "process/adjusted_progress.h"
@@ -75,12 +76,9 @@ Result<media::PanoramaCheckpoint> plan_frame_size(const Run& run, const SourceCh
 Result<> share_pictures(const Run& run, const media::WorkingImages& images, size_t index,
                         SourceCheckpoint& source) {
   const std::string prefix = picture_prefix(run.inputs(), index);
-  source.names = TRY(media::share_source_images(images,
-                                                {.frames = run.paths.frames_dir,
-                                                 .colmap_images = run.paths.colmap_frames_dir,
-                                                 .masks = run.paths.masks_dir,
-                                                 .prefix = prefix},
-                                                run.cancel()));
+  media::WorkingImages shared = prepared_images(run.paths);
+  shared.prefix = prefix;
+  source.names = TRY(media::share_source_images(images, shared, run.cancel()));
   return {};
 }
 
@@ -219,7 +217,7 @@ void take_in(Run& run, SourceCheckpoint source) {
 }
 
 // Nothing is computed for a run that COLMAP couldn't finish.
-Result<> check_engines(Run& run, const std::vector<MaterialInput>& materials) {
+Result<> check_panorama_support(Run& run, const std::vector<MaterialInput>& materials) {
   for (const MaterialInput& material : materials) {
     const auto analysis = TRY(analyze_material(run.engines, material, run.state.preset,
                                                run.state.generation_policy, run.context));
@@ -243,7 +241,8 @@ Result<> prepare_sources(Run& run) {
              is_prepared(run, source);
     });
   };
-  if (!std::ranges::all_of(materials->items, is_there)) TRY(check_engines(run, materials->items));
+  if (!std::ranges::all_of(materials->items, is_there))
+    TRY(check_panorama_support(run, materials->items));
   const size_t count = materials->items.size();
   for (size_t i = 0; i < count; ++i) {
     const MaterialInput& material = materials->items[i];

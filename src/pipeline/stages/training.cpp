@@ -1,4 +1,3 @@
-#include "pipeline/artifacts/stage_manifests.h"
 #include "pipeline/stages/stages.h"
 #include "pipeline/state/run_documents.h"
 #include "pipeline/training/initial_model.h"
@@ -16,10 +15,6 @@ Result<Path> train_model(Run& run) {
   const auto initialization = TRY(place_initialization(run));
   TRY(settle_trainer_settings(run, gpu.total_memory_mb, initialization));
   TRY(save_training_state(run.paths, run.state));
-  run.context.report({.stage = PipelineStage::kTrainingSplats,
-                      .substage = "training",
-                      .fraction = 0,
-                      .message = "训练图片准备完成，即将启动训练"});
   return run_brush_training(run, gpu, initialization);
 }
 

@@ -1,18 +1,34 @@
 #include "pipeline/state/discarded_work.h"
 
 namespace torvane::pipeline {
-namespace {
 
-void queue_for_archive(PipelineStateFile& state, const char* folder) {
+void queue_for_archive(PipelineStateFile& state, const std::string& folder) {
   if (std::ranges::count(state.retry_cache_pending, folder) == 0)
-    state.retry_cache_pending.emplace_back(folder);
+    state.retry_cache_pending.push_back(folder);
 }
 
-}  // namespace
+void forget_trained_model(PipelineStateFile& state) {
+  state.brush_complete = false;
+  state.validated_output.reset();
+}
 
 void forget_stages(PipelineStateFile& state) {
   state.features_complete = state.matching_complete = false;
   state.reconstruction_complete = state.brush_complete = false;
+}
+
+void restart_from_features(PipelineStateFile& state) {
+  state.stage = PipelineStage::kExtractingFeatures;
+  forget_stages(state);
+  state.validated_output.reset();
+  state.bridge_backfill = {};
+  std::erase_if(state.artifact_manifests.entries,
+                [](const auto& entry) { return entry.first != "prepared"; });
+  if (gps_checkpoint_usable(state.gps)) state.gps.reset();  // it has placed a model of then
+  if (!state.inputs) return;
+  state.inputs->unused.clear();
+  state.inputs->source_adoption.clear();
+  state.inputs->reference_image.reset();
 }
 
 void discard_preparation(PipelineStateFile& state) {
@@ -45,8 +61,8 @@ void discard_database_work(PipelineStateFile& state) {
 }
 
 void discard_training(PipelineStateFile& state) {
-  state.brush_complete = false;
-  if (state.inputs) state.inputs->reference_image.reset();
+  forget_trained_model(state);
+  state.inputs->reference_image.reset();
   queue_for_archive(state, "brush");
 }
 

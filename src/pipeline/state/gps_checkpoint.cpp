@@ -21,4 +21,9 @@ bool gps_checkpoint_usable(const std::optional<GpsCheckpoint>& checkpoint) {
   return checkpoint && (checkpoint->status == "complete" || checkpoint->status == "matching");
 }
 
+std::optional<reconstruction::Similarity> gps_placement(
+    const std::optional<GpsCheckpoint>& checkpoint) {
+  return checkpoint && checkpoint->status == "complete" ? checkpoint->transform : std::nullopt;
+}
+
 }  // namespace torvane::pipeline

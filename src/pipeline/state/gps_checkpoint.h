@@ -29,6 +29,9 @@ struct GpsCheckpoint {
 
 // Positions have placed the sparse model: the project's model is the placed one.
 bool gps_checkpoint_usable(const std::optional<GpsCheckpoint>& checkpoint);
+// The move by which they have; nothing where they only helped to match.
+std::optional<reconstruction::Similarity> gps_placement(
+    const std::optional<GpsCheckpoint>& checkpoint);
 
 struct GpsAssistance {
   std::vector<std::string> detected_source_ids;

@@ -8,11 +8,8 @@ Result<PipelineStateFile> load_pipeline_state(const project::ProjectPaths& paths
   return json::read_file<PipelineStateFile>(paths.state_file);
 }
 
-Result<> save_pipeline_state(const project::ProjectPaths& paths, const PipelineStateFile& state,
-                             const std::function<void()>& saved) {
-  TRY(project::save_json_document(paths.state_file, state));
-  if (saved) saved();
-  return {};
+Result<> save_pipeline_state(const project::ProjectPaths& paths, const PipelineStateFile& state) {
+  return project::save_json_document(paths.state_file, state);
 }
 
 Result<> save_training_state(const project::ProjectPaths& paths, const PipelineStateFile& state) {

@@ -8,9 +8,7 @@ namespace torvane::pipeline {
 
 Result<PipelineStateFile> load_pipeline_state(const project::ProjectPaths& paths);
 
-// `saved` is called once the state is on the disk.
-Result<> save_pipeline_state(const project::ProjectPaths& paths, const PipelineStateFile& state,
-                             const std::function<void()>& saved = {});
+Result<> save_pipeline_state(const project::ProjectPaths& paths, const PipelineStateFile& state);
 // Says in a failure that the training could not be prepared.
 Result<> save_training_state(const project::ProjectPaths& paths, const PipelineStateFile& state);
 

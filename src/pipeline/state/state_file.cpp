@@ -42,21 +42,6 @@ JSON_RECORD(PipelineStateFile, optional("gpuSelection", &PipelineStateFile::gpu_
             required("brushComplete", &PipelineStateFile::brush_complete),
             nullable("reshoot", &PipelineStateFile::reshoot));
 
-void restart_from_features(PipelineStateFile& state) {
-  state.stage = PipelineStage::kExtractingFeatures;
-  state.features_complete = state.matching_complete = false;
-  state.reconstruction_complete = state.brush_complete = false;
-  state.validated_output.reset();
-  state.bridge_backfill = {};
-  std::erase_if(state.artifact_manifests.entries,
-                [](const auto& entry) { return entry.first != "prepared"; });
-  if (gps_checkpoint_usable(state.gps)) state.gps.reset();  // it has placed a model of then
-  if (!state.inputs) return;
-  state.inputs->unused.clear();
-  state.inputs->source_adoption.clear();
-  state.inputs->reference_image.reset();
-}
-
 std::unexpected<Error> incomplete_history_error() {
   return fail("旧任务的历史参数或初始化数据不完整，无法安全继续。原项目和已有结果保持不变。");
 }

@@ -61,8 +61,11 @@ struct PipelineStateFile {
   static const json::Type& json();
 };
 
-// Forgets the features and all that was made from them. The prepared pictures stay.
-void restart_from_features(PipelineStateFile& state);
+// How captures are added to a finished project; null for a run that adds none.
+template <class State>
+auto* reshoot_recipe(State& state) {
+  return state.reshoot && state.reshoot->recipe ? &*state.reshoot->recipe : nullptr;
+}
 
 // What a project says whose saved history doesn't tell what it was made from.
 std::unexpected<Error> incomplete_history_error();

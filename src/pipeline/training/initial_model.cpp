@@ -15,10 +15,6 @@ namespace {
 constexpr const char* kPlacedSplats = "placed-initialization.ply";
 constexpr const char* kGrownSplats = "grown-initialization.ply";
 
-std::optional<reconstruction::Similarity> placement_of(const PipelineStateFile& state) {
-  return state.gps && state.gps->status == "complete" ? state.gps->transform : std::nullopt;
-}
-
 Result<> move_away(const Run& run, const std::vector<InitializationFile>& files) {
   const Path archive =
       run.paths.work_dir / "initialization-archive" / platform::random_uuid().text();
@@ -39,7 +35,7 @@ Result<Path> prepare_splats(const Run& run, const GaussianSnapshotSeed& seed) {
   const Path source = run.paths.root / seed.relative_path;
   const auto found = TRY(reconstruction::identify_initialization(source, run.cancel()));
   if (found.identity.sha256 != seed.sha256) return initialization_provenance_error();
-  const auto placement = placement_of(run.state);
+  const auto placement = gps_placement(run.state.gps);
   if (!placement) return source;
   const Path placed = run.paths.brush_dir / kPlacedSplats;
   TRY(platform::remove_file(placed));
@@ -103,7 +99,7 @@ Result<std::optional<TrustedInitialization>> place_initialization(Run& run) {
   auto splats =
       TRY_CONTEXT(place(run), fmt::format("training_preparation_operation={}_initialization\n"
                                           "path_role=training_initialization",
-                                          placement_of(run.state) ? "transform" : "copy"));
+                                          gps_placement(run.state.gps) ? "transform" : "copy"));
   for (const char* name : {kPlacedSplats, kGrownSplats})
     (void)platform::remove_file(run.paths.brush_dir / name);
   run.inputs().init_sh_degree.reset();

@@ -7,8 +7,8 @@
 namespace torvane::pipeline {
 
 // Puts them into the dataset as init.ply, with new ones where the model that they come from shows
-// nothing. Nothing for a run that begins with its sparse points;
-// what an earlier training began with is then moved away.
+// nothing. Nothing for a run that begins with its sparse points; what an earlier training began
+// with is then moved away.
 Result<std::optional<TrustedInitialization>> place_initialization(Run& run);
 
 // Writes the splats to a new file, as GPS positions have placed the run's model.

@@ -43,12 +43,12 @@ Path initialization_receipt_file(const Path& dataset) {
 
 Result<InitializationBinding> expected_initialization_binding(const PipelineStateFile& state) {
   InitializationBinding binding;
-  if (state.reshoot && state.reshoot->recipe) {
-    binding.source_sha256 = state.reshoot->recipe->init_sha256;
-    binding.coordinate_frame_id = state.reshoot->recipe->init_georeference;
+  if (const ReshootRecipe* recipe = reshoot_recipe(state)) {
+    binding.source_sha256 = recipe->init_sha256;
+    binding.coordinate_frame_id = recipe->init_georeference;
   }
-  if (state.gps && state.gps->status == "complete" && state.gps->transform)
-    binding.transform = TRY(json::to_value(*state.gps->transform));
+  if (const auto placement = gps_placement(state.gps))
+    binding.transform = TRY(json::to_value(*placement));
   const engines::BrushTrainingCheckpoint& training = state.brush_training;
   binding.dataset_identity =
       training.dataset_identity ? training.dataset_identity : training.legacy_dataset_identity;

@@ -1,7 +1,6 @@
 #include "pipeline/training/trained_model.h"
 
 #include "engines/brush_run.h"
-#include "pipeline/artifacts/stage_manifests.h"
 #include "pipeline/run/sparse_model.h"
 #include "reconstruction/colmap/model_reader.h"
 

@@ -1,5 +1,4 @@
 #include "pipeline/training/trainer_run.h"
-#include "pipeline/artifacts/stage_manifests.h"
 
 #include "engines/brush_run.h"
 #include "engines/pipeline_error.h"
@@ -78,6 +77,10 @@ Result<std::optional<presets::ResolvedBrushTrainingPreset>> smaller_trainer_sett
 
 Result<Path> run_brush_training(Run& run, const engines::TrainingGpu& gpu,
                                 const std::optional<TrustedInitialization>& initialization) {
+  run.context.report({.stage = PipelineStage::kTrainingSplats,
+                      .substage = "training",
+                      .fraction = 0,
+                      .message = "训练图片准备完成，即将启动训练"});
   BrushTrainingCheckpoint& training = run.state.brush_training;
   if (training.execution_options && training.execution_options->version != 1)
     return fail("Unsupported saved Brush execution options");

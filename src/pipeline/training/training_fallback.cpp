@@ -2,6 +2,7 @@
 
 #include "activity/redaction.h"
 #include "base/cut_text.h"
+#include "pipeline/state/discarded_work.h"
 #include "pipeline/training/trainer_run.h"
 
 namespace torvane::pipeline {
@@ -24,15 +25,13 @@ Result<bool> take_training_fallback(Run& run, const Error& failure) {
 
   plan->fallback.training_fallbacks_used = 1;
   plan->training_seed = {SparsePointsSeed()};
-  if (state.reshoot && state.reshoot->recipe) {
-    ReshootRecipe& recipe = *state.reshoot->recipe;
-    ++recipe.training_fallbacks;
-    recipe.actual.training = TrainingMode::kCold;
-    recipe.warm_parameters.reset();
+  if (ReshootRecipe* recipe = reshoot_recipe(state)) {
+    ++recipe->training_fallbacks;
+    recipe->actual.training = TrainingMode::kCold;
+    recipe->warm_parameters.reset();
   }
   training.fine_splat_budget.reset();
-  state.brush_complete = false;
-  state.validated_output.reset();
+  forget_trained_model(state);
   return true;
 }
 

@@ -32,9 +32,8 @@ Result<> describe_imported_source(ValidatedReshootSource& source, const CancelTo
 // Where the project's last model is known to lie: captures that changed it all, and bridges, left
 // theirs beside the first one.
 Result<std::optional<Path>> recorded_model_folder(const ValidatedReshootSource& source) {
-  const auto& reshoot = source.state.reshoot;
-  if (reshoot && reshoot->recipe &&
-      reshoot->recipe->actual.reconstruction == ReconstructionMode::kFull)
+  const ReshootRecipe* recipe = reshoot_recipe(source.state);
+  if (recipe && recipe->actual.reconstruction == ReconstructionMode::kFull)
     return source.paths.colmap_dir / "sparse-full";
   const auto& bridged = source.state.bridge_backfill.selected_model;
   if (!bridged) return std::nullopt;

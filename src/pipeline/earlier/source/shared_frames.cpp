@@ -4,6 +4,7 @@
 
 #include "media/image_listing.h"
 #include "media/pictures/image_projection.h"
+#include "pipeline/state/work_files.h"
 #include "reconstruction/colmap/database_check.h"
 #include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/validated_model.h"
@@ -59,7 +60,7 @@ Result<std::string> validate_legacy_frame_set(const project::ProjectPaths& paths
     return imported_colmap_validation_error("legacy frame count differs from checkpoint");
   TRY(check_frames(frames, model.cameras[0], cancel));
 
-  const Path database_file = paths.colmap_dir / "database.db";
+  const Path database_file = database_path(paths);
   const auto database = TRY(ColmapDatabase::open_immutable(database_file));
   TRY(check_images(database, frames));
   TRY(check_sparse_model_against_database(database, model, reconstruction::DatabaseUse::kMoreImages,

@@ -2,6 +2,7 @@
 
 #include "base/sha256.h"
 #include "pipeline/reshoot/snapshot/snapshot.h"
+#include "pipeline/state/work_files.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/model_writer.h"
@@ -68,8 +69,8 @@ Result<> check_database(const SnapshotAsset& database, const Path& target,
 
 // SQLite would take them for changes that belong to the database.
 Result<> check_no_sidecars(const Path& database) {
-  for (const char* suffix : {"-wal", "-journal", "-shm"})
-    if (platform::path_exists(database.native() + suffix))
+  for (const Path& sidecar : database_sidecars(database))
+    if (platform::path_exists(sidecar))
       return fail("Reshoot base database has an unexpected sidecar");
   return {};
 }

@@ -7,6 +7,7 @@
 #include "media/working_images.h"
 #include "pipeline/artifacts/stage_reuse.h"
 #include "pipeline/reshoot/snapshot/source_context.h"
+#include "pipeline/state/work_files.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/model_files.h"
 
@@ -102,11 +103,8 @@ Result<std::map<std::string, media::PictureSize>> check_prepared_pictures(
   const auto check = [&](size_t i) -> Result<> {
     const PreparedPicture& picture = pictures.at(names[i]);
     const Path frame = paths.frames_dir / names[i];
-    const media::WorkingImages folders{.frames = paths.frames_dir,
-                                       .colmap_images = paths.colmap_frames_dir,
-                                       .masks = paths.masks_dir,
-                                       .preparation_policy = picture.preparation_version};
-    TRY_CONTEXT(media::verify_saved_image(folders, names[i], picture.has_mask, cancel),
+    TRY_CONTEXT(media::verify_saved_image(prepared_images(paths, picture.preparation_version),
+                                          names[i], picture.has_mask, cancel),
                 "path=" + shown(frame));
     sizes.at(names[i]) = TRY(media::read_image_projection_info(frame)).stored_size;
     return {};

@@ -6,6 +6,7 @@
 #include "pipeline/reshoot/source/prepared_pictures.h"
 #include "pipeline/state/gps_manifest.h"
 #include "pipeline/state/run_documents.h"
+#include "pipeline/state/work_files.h"
 #include "platform/files.h"
 #include "project/project_documents.h"
 #include "reconstruction/colmap/database_check.h"
@@ -85,8 +86,8 @@ Result<ValidatedReshootSource> validate_reshoot_source_snapshot(const Uuid& proj
   source.paths = project::build_project_paths(project.id, project.folder);
   source.metadata = std::move(project.metadata);
   if (!source.metadata.imported) source.state = TRY(load_pipeline_state(source.paths));
-  source.database = source.paths.colmap_dir / "database.db";
-  source.sparse_model = source.paths.colmap_dir / "authoritative";
+  source.database = database_path(source.paths);
+  source.sparse_model = authoritative_model(source.paths);
   const bool is_earlier = !source.state.inputs;
   if (is_earlier) TRY(describe_earlier_source(source, cancel));
   source.frames = source.paths.frames_dir;

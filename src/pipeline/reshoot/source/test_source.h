@@ -10,6 +10,7 @@
 #include "pipeline/publication/publish_output.h"
 #include "pipeline/state/project_creation.h"
 #include "pipeline/state/run_documents.h"
+#include "pipeline/state/work_files.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/test_database.h"
 #include "reconstruction/splats/test_model.h"
@@ -59,8 +60,8 @@ class TestSource {
       prepared.originals.push_back(photo);
     }
     state.inputs->sources = {prepared};
-    EXPECT_TRUE(write_colmap_model_binary(scene, paths.colmap_dir / "authoritative"));
-    reconstruction::write_database(scene, paths.colmap_dir / "database.db");
+    EXPECT_TRUE(write_colmap_model_binary(scene, authoritative_model(paths)));
+    reconstruction::write_database(scene, database_path(paths));
     publish(state, created->metadata);
   }
 

@@ -1,21 +1,21 @@
-#include "pipeline/stages/focal_preflight.h"
+#include "pipeline/stages/focal_lengths.h"
 
 #include <gmock/gmock.h>
 
 #include "engines/scripted_engines.h"
 #include "media/pictures/picture_fixtures.h"
 #include "pipeline/stages/source_cameras.h"
+#include "pipeline/stages/stages.h"
+#include "pipeline/state/run_documents.h"
 
 namespace torvane::pipeline {
 namespace {
 
 using namespace media::fixtures;
-using testing::ElementsAre;
-using testing::HasSubstr;
 
-class FocalPreflightTest : public engines::ScriptedEngines {
+class FocalLengths : public engines::ScriptedEngines {
  protected:
-  FocalPreflightTest() {
+  FocalLengths() {
     known_colmap();
     for (const Path* path : {&paths.frames_dir, &paths.colmap_frames_dir})
       platform::create_folders(*path).value();
@@ -29,8 +29,8 @@ class FocalPreflightTest : public engines::ScriptedEngines {
     state.inputs.emplace();
     state.inputs->camera_grouping_policy_version = 2;
     state.inputs->sources = {video, photos};
-    state.features_complete = state.brush_complete = true;
-    run.progress = [&](const process::StepProgress& step) { said.push_back(step.message); };
+    make_features();
+    context.progress = [&](const process::StepProgress& step) { said.push_back(step.message); };
   }
 
   void photo(const std::string& name, int millimetres) {
@@ -46,77 +46,76 @@ class FocalPreflightTest : public engines::ScriptedEngines {
     platform::link_or_copy_new(paths.frames_dir / name, paths.colmap_frames_dir / name).value();
   }
 
-  // The focal lengths that COLMAP is told, in pixels.
-  Result<std::vector<double>> preflight() {
-    steps.clear();
-    const auto records =
-        run_focal_preflight({.engines = engines,
-                             .paths = paths,
-                             .state = state,
-                             .save = [&] { return step("save"); },
-                             .archive_outdated_work = [&] { return step("archive"); }},
-                            run);
-    if (!records) return fail(records.error());
+  // Those that COLMAP is told, in pixels.
+  std::vector<double> find() {
+    const auto found = find_focal_lengths(run);
+    EXPECT_TRUE(found) << found.error().text();
     std::vector<double> lengths;
-    for (const auto& record : *records) lengths.push_back(record.checkpoint.camera_params[0]);
+    if (const auto& records = state.inputs->temporary_png_focal_records)
+      for (const auto& record : *records) lengths.push_back(record.checkpoint.camera_params[0]);
     return lengths;
   }
-  Result<> step(std::string name) {
-    if (name == failing) return fail("no space");
-    steps.push_back(std::move(name));
-    return {};
+  // What COLMAP has made of the photos.
+  void make_features() {
+    platform::create_folders(paths.colmap_dir).value();
+    platform::remove_file(run.database()).value();
+    platform::write_new_file(run.database(), "features").value();
+    state.features_complete = state.brush_complete = true;
   }
 
   const project::ProjectPaths paths = project::build_project_paths({}, folder / "project");
-  PipelineStateFile state;
-  process::RunContext run;
-  std::vector<std::string> said, steps;
-  std::string failing;
+  process::RunContext context;
+  pipeline::Run run{
+      .context = context, .engines = engines, .paths = paths, .project = {}, .state = {}};
+  PipelineStateFile& state = run.state;
+  std::vector<std::string> said;
 };
 
-TEST_F(FocalPreflightTest, AChangeMakesWhatWasMadeBeforeOutdated) {
-  EXPECT_EQ(preflight(), std::vector{200.0});
-  EXPECT_THAT(steps, ElementsAre("save", "archive", "save"));
+TEST_F(FocalLengths, AChangeMakesWhatWasMadeBeforeOutdated) {
+  EXPECT_EQ(find(), std::vector{200.0});
   EXPECT_FALSE(state.features_complete || state.brush_complete);
-  EXPECT_THAT(state.retry_cache_pending, ElementsAre("brush", "colmap"));
+  EXPECT_FALSE(platform::path_exists(run.database()));
   EXPECT_EQ(said.back(),
             "[TemporaryPngFocal] enabled=true source=photos group=0 first=a.png focal=4 "
             "xres=2540/2 unit=2 camera_params=200,20,15,0");
-  const auto& records = *state.inputs->temporary_png_focal_records;
+  const auto records = *load_pipeline_state(paths)->inputs->temporary_png_focal_records;
   EXPECT_EQ(focal_camera_params(records, "photos", 0), "200,20,15,0");
   EXPECT_EQ(focal_camera_params(records, "photos", 1), std::nullopt);
 
-  state.features_complete = true;
-  EXPECT_EQ(preflight(), std::vector{200.0});
-  EXPECT_TRUE(steps.empty());
+  make_features();
+  EXPECT_EQ(find(), std::vector{200.0});
   EXPECT_TRUE(state.features_complete);
+  EXPECT_TRUE(platform::path_exists(run.database()));
 
   photo("a.png", 5);
-  EXPECT_EQ(preflight(), std::vector{250.0});
+  EXPECT_EQ(find(), std::vector{250.0});
   EXPECT_FALSE(state.features_complete);
 }
 
-TEST_F(FocalPreflightTest, AnInterruptedChangeIsCompletedAsItWasBegun) {
-  failing = "archive";
-  EXPECT_FALSE(preflight());
+TEST_F(FocalLengths, AnInterruptedChangeIsCompletedAsItWasBegun) {
+  const Path archive = paths.work_dir / "cache-archive";
+  platform::write_new_file(archive, "in the way").value();
+  EXPECT_FALSE(find_focal_lengths(run));
   EXPECT_FALSE(state.inputs->temporary_png_focal_records);
+  EXPECT_TRUE(platform::path_exists(run.database()));
+  platform::remove_file(archive).value();
+  state = load_pipeline_state(paths).value();
   photo("a.png", 5);
-  failing = "";
-  EXPECT_EQ(preflight(), std::vector{200.0});
-  EXPECT_THAT(steps, ElementsAre("archive", "save"));
+  EXPECT_EQ(find(), std::vector{200.0});
+  EXPECT_FALSE(platform::path_exists(run.database()));
   EXPECT_FALSE(state.inputs->temporary_png_focal_pending_records);
 }
 
-TEST_F(FocalPreflightTest, OtherBuildsOfColmapNeedNoHelp) {
+TEST_F(FocalLengths, OtherBuildsOfColmapNeedNoHelp) {
   write_colmap_file("BUILD-INFO.json", "{}");
-  EXPECT_EQ(preflight(), std::vector<double>());
-  EXPECT_TRUE(steps.empty());
+  EXPECT_EQ(find(), std::vector<double>());
   EXPECT_TRUE(state.features_complete);
-  run.cancel.cancel();
-  EXPECT_TRUE(preflight().error().is_cancelled());
+  EXPECT_TRUE(platform::path_exists(run.database()));
+  context.cancel.cancel();
+  EXPECT_TRUE(find_focal_lengths(run).error().is_cancelled());
 }
 
-TEST_F(FocalPreflightTest, SourcesAreGroupedByWhatTheyAre) {
+TEST_F(FocalLengths, SourcesAreGroupedByWhatTheyAre) {
   const auto groups = [&](const SourceCheckpoint& source) {
     const auto cameras = find_source_cameras(*state.inputs, source, paths, {});
     EXPECT_TRUE(cameras) << cameras.error().text();
