@@ -95,13 +95,9 @@ class Attempt {
                                    .log_path = run_.paths.logs_dir / "joint-bridge-frames.log"},
                                   source.bridge_frames, run_.context));
     if (extracted.count != source.bridge_frames.size()) return fail("Incomplete bridge extraction");
-    const Names names =
-        TRY(media::share_source_images(images,
-                                       {.frames = attempt_.paths.frames_dir,
-                                        .colmap_images = attempt_.paths.colmap_frames_dir,
-                                        .masks = attempt_.paths.masks_dir,
-                                        .prefix = *prefix},
-                                       run_.cancel()));
+    media::WorkingImages shared = prepared_images(attempt_.paths);
+    shared.prefix = *prefix;
+    const Names names = TRY(media::share_source_images(images, shared, run_.cancel()));
     const Path times = run_.capture_folder(material - materials.begin()) / media::kFrameTimesFile;
     const auto records = TRY(media::panorama_frame_records(
         {.source_sha256 = source.panorama_records.front().source_sha256}, source.id,

@@ -6,10 +6,11 @@
 #include "media/working_files.h"
 #include "pipeline/bridge/attempt.h"
 #include "pipeline/bridge/plan.h"
-#include "pipeline/bridge/publication.h"
+#include "pipeline/bridge/takeover.h"
 #include "pipeline/bridge/workspace.h"
 #include "pipeline/recovery/retry_archive.h"
 #include "pipeline/run/checkpoint.h"
+#include "pipeline/state/discarded_work.h"
 #include "project/document.h"
 #include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/model_reader.h"
@@ -29,7 +30,7 @@ bool is_allowed(const InputCheckpoint& inputs) {
 Result<> archive_workspace(Run& run) {
   const Path workspace = bridge_workspace(run.paths).work_dir;
   if (!platform::path_exists(workspace)) return {};
-  run.state.retry_cache_pending.push_back(workspace.filename());
+  queue_for_archive(run.state, workspace.filename());
   PreparationLog log(run);
   const auto archived = archive_retry_caches(run, log);
   run.state.retry_cache_pending.clear();  // what waits there would stop the run
@@ -140,9 +141,9 @@ Result<> attempt_and_take_over(Run& run) {
   if (!joined) return fail(joined.error());
   const reconstruction::SparseRegistration& found = joined->registration;
 
-  Publication publication{.checkpoint = run.inputs(),
-                          .model = "colmap/authoritative",
-                          .additions = std::move(joined->additions)};
+  BridgePublication publication{.checkpoint = run.inputs(),
+                                .model = "colmap/authoritative",
+                                .additions = std::move(joined->additions)};
   publication.checkpoint.sources = std::move(joined->sources);
   PlannerBridgeMetrics& result = *publication.checkpoint.telemetry->bridge;
   result.added_frames = publication.additions.size();

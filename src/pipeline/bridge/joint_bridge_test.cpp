@@ -158,6 +158,26 @@ TEST_F(JointBridge, LostTimesOfFramesAreReadAgain) {
   EXPECT_EQ(registered(project), kAll);
 }
 
+TEST_F(JointBridge, LostFramesAreTakenAgainAsTheyWere) {
+  const auto project = projects.make({video});
+  generate(project);
+  const Path lost = project.frames_dir / kAdded[0];
+  const std::string frame = *platform::read_file(lost);
+  ASSERT_TRUE(platform::remove_file(lost));
+
+  // An attempt that fails leaves nothing that would fill the disk.
+  const Path ffmpeg = std::exchange(mixed.ffmpeg, engines.ffmpeg);
+  script(mixed.ffmpeg, "exit 1");
+  generate(project);
+  EXPECT_FALSE(platform::path_exists(lost));
+  EXPECT_FALSE(platform::path_exists(project.work_dir / "prepared-recovery"));
+
+  mixed.ffmpeg = ffmpeg;
+  generate(project);
+  EXPECT_EQ(platform::read_file(lost), frame);
+  EXPECT_EQ(state(project).inputs->sources[0].names, kAll);
+}
+
 TEST_F(JointBridge, TheFirstModelStaysWhateverFails) {
   const auto finds = [&](const char* model) {
     return fmt::format("[ $1 = mapper ] && {{ mkdir -p $output; cp -r {} $output/0; exit; }};",
@@ -280,7 +300,7 @@ TEST_F(JointBridge, ATakeoverIsFinishedWithoutAnyEngine) {
   generate(project);
   ASSERT_EQ(registered(project), kAll);
   PipelineStateFile before = state(project);
-  before.inputs = json::read_file<Publication>(bridge_publication_file(project))->checkpoint;
+  before.inputs = json::read_file<BridgePublication>(bridge_publication_file(project))->checkpoint;
   SourceCheckpoint& source = before.inputs->sources[0];
   source.names = kFirst;
   source.panorama_records.resize(kFirst.size());

@@ -7,14 +7,16 @@
 #include "media/pictures/image_projection.h"
 #include "media/working_images.h"
 #include "pipeline/stages/feature_inputs.h"
+#include "pipeline/state/work_files.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/model_files.h"
 #include "reconstruction/mapping/feature_database.h"
 
 namespace torvane::pipeline {
 
-JSON_RECORD(Publication, required("checkpoint", &Publication::checkpoint),
-            required("model", &Publication::model), required("additions", &Publication::additions));
+JSON_RECORD(BridgePublication, required("checkpoint", &BridgePublication::checkpoint),
+            required("model", &BridgePublication::model),
+            required("additions", &BridgePublication::additions));
 
 namespace {
 
@@ -89,11 +91,12 @@ Result<> check_pictures(const project::ProjectPaths& workspace, const Names& nam
 }
 
 // The model and the database know the published pictures and no others.
-Result<> check_reconstruction(const project::ProjectPaths& paths, const Publication& publication,
-                              const Names& names, const CancelToken& cancel) {
+Result<> check_reconstruction(const project::ProjectPaths& paths,
+                              const BridgePublication& publication, const Names& names,
+                              const CancelToken& cancel) {
   const project::ProjectPaths workspace = bridge_workspace(paths);
   const Path model = TRY(resolve_bridge_model_path(paths, publication));
-  const Path database = TRY(platform::real_path(workspace.colmap_dir / "database.db"));
+  const Path database = TRY(platform::real_path(database_path(workspace)));
   if (!is_inside(database, TRY(platform::real_path(workspace.colmap_dir)))) return mismatch();
   const auto cameras = TRY(reconstruction::read_image_cameras(database));
   if (!std::ranges::equal(cameras | std::views::keys, names)) return mismatch();
@@ -121,6 +124,7 @@ project::ProjectPaths bridge_workspace(const project::ProjectPaths& paths) {
 }
 
 std::optional<std::string> frame_namespace(const SourceCheckpoint& video) {
+  if (video.names.empty()) return std::nullopt;
   const std::string& first = video.names.front();
   const size_t length = first.find(media::kFramePrefix);
   if (length == std::string::npos) return std::nullopt;
@@ -132,7 +136,7 @@ Path bridge_publication_file(const project::ProjectPaths& paths) {
 }
 
 Result<Path> resolve_bridge_model_path(const project::ProjectPaths& paths,
-                                       const Publication& publication) {
+                                       const BridgePublication& publication) {
   const Path& model = publication.model;
   const auto invalid = [] { return fail("Invalid bridge publication path"); };
   Path below = model;
@@ -150,7 +154,8 @@ Result<Path> resolve_bridge_model_path(const project::ProjectPaths& paths,
 }
 
 Result<> validate_bridge_publication(const project::ProjectPaths& paths,
-                                     const InputCheckpoint& saved, const Publication& publication,
+                                     const InputCheckpoint& saved,
+                                     const BridgePublication& publication,
                                      const CancelToken& cancel) {
   InputCheckpoint unchanged = publication.checkpoint;
   unchanged.sources = saved.sources;

@@ -2,7 +2,8 @@
 
 #include "media/video/frame_extraction.h"
 #include "pipeline/inputs/input_identity.h"
-#include "platform/random.h"
+#include "pipeline/reshoot/snapshot/source_base.h"
+#include "platform/files.h"
 #include "reconstruction/colmap/database.h"
 #include "reconstruction/colmap/validated_model.h"
 
@@ -37,10 +38,9 @@ Result<std::set<std::pair<uint32_t, uint32_t>>> find_known_sizes(const Run& run,
       if (std::ranges::count(saved.names, TRY(rows.text(0))) > 0)
         sizes.emplace(TRY(rows.number<uint32_t>(1)), TRY(rows.number<uint32_t>(2)));
   }
-  for (const char* folder : {"authoritative", "base-model"}) {
-    const Path model_folder = run.paths.colmap_dir / folder;
-    if (!platform::is_file(model_folder / "cameras.bin")) continue;
-    const auto model = TRY(reconstruction::load_validated_sparse_model(model_folder));
+  for (const Path& folder : {run.authoritative_model(), base_model(run.paths)}) {
+    if (!platform::is_file(folder / "cameras.bin")) continue;
+    const auto model = TRY(reconstruction::load_validated_sparse_model(folder));
     for (const auto& image : model.images) {
       if (std::ranges::count(saved.names, image.name) == 0) continue;
       const auto camera = std::ranges::find(model.cameras, image.camera_id,
@@ -66,6 +66,43 @@ Result<PictureSize> resolve_working_dimensions(const Run& run, const SourceCheck
 Result<> install(const Path& file, const Path& destination) {
   TRY(platform::create_folders(destination.parent_path()));
   return platform::rename_replacing(file, destination);
+}
+
+// Takes the frames into a folder of their own, and puts them in their places when all are there.
+Result<> take_frames(Run& run, const Path& recovery, const MaterialInput& source,
+                     const SourceCheckpoint& saved, const VideoRestorePlan& plan,
+                     PictureSize size) {
+  const bool panorama = saved.projection == VideoProjection::kEquirectangular;
+  run.context.report({.stage = PipelineStage::kExtractingFrames,
+                      .substage = panorama ? "panoramaExtraction" : "",
+                      .fraction = 0.0F,
+                      .message = "FFmpeg 开始提取画面"});
+  const media::WorkingImages restored{.frames = recovery / "frames",
+                                      .colmap_images = recovery / "colmap_frames",
+                                      .masks = recovery / "masks"};
+  const auto extracted =
+      TRY(media::extract_frames(run.engines,
+                                {.video = std::get<VideoFile>(source.source.value).path,
+                                 .target = restored,
+                                 .alpha = saved.video->has_alpha,
+                                 .size = size,
+                                 .log_path = run.paths.logs_dir / "ffmpeg-prepared-recovery.log"},
+                                plan.frames, run.context));
+  if (extracted.count != saved.names.size() || extracted.size != size ||
+      extracted.masks != saved.video->has_alpha)
+    return not_restorable();
+  TRY(check_unchanged(source, saved));
+
+  for (const auto& [index, name] : plan.names) {
+    TRY(run.cancel().check());
+    const std::string taken = media::source_frame_name(index, ending(saved));
+    TRY(install(restored.frames / taken, run.paths.frames_dir / name));
+    TRY(install(restored.colmap_images / taken, run.paths.colmap_frames_dir / name));
+    if (extracted.masks)
+      TRY(install(media::mask_path(restored.masks, taken),
+                  media::mask_path(run.paths.masks_dir, name)));
+  }
+  return check_unchanged(source, saved);
 }
 
 }  // namespace
@@ -105,41 +142,11 @@ Result<SourceCheckpoint> recover_prepared_inputs(Run& run, const MaterialInput& 
   const VideoRestorePlan plan = TRY(validate_saved_video_plan(source, saved));
   TRY(check_unchanged(source, saved));
   const PictureSize size = TRY(resolve_working_dimensions(run, saved));
-
-  const bool panorama = saved.projection == VideoProjection::kEquirectangular;
-  run.context.report({.stage = PipelineStage::kExtractingFrames,
-                      .substage = panorama ? "panoramaExtraction" : "",
-                      .fraction = 0.0F,
-                      .message = "FFmpeg 开始提取画面"});
   const Path recovery = run.paths.work_dir / "prepared-recovery";
-  TRY(platform::remove_tree(recovery));  // of attempts that were interrupted
-  const media::WorkingImages restored{.frames = recovery / "frames",
-                                      .colmap_images = recovery / "colmap_frames",
-                                      .masks = recovery / "masks"};
-  const auto extracted =
-      TRY(media::extract_frames(run.engines,
-                                {.video = std::get<VideoFile>(source.source.value).path,
-                                 .target = restored,
-                                 .alpha = saved.video->has_alpha,
-                                 .size = size,
-                                 .log_path = run.paths.logs_dir / "ffmpeg-prepared-recovery.log"},
-                                plan.frames, run.context));
-  if (extracted.count != saved.names.size() || extracted.size != size ||
-      extracted.masks != saved.video->has_alpha)
-    return not_restorable();
-  TRY(check_unchanged(source, saved));
-
-  for (const auto& [index, name] : plan.names) {
-    TRY(run.cancel().check());
-    const std::string taken = media::source_frame_name(index, ending(saved));
-    TRY(install(restored.frames / taken, run.paths.frames_dir / name));
-    TRY(install(restored.colmap_images / taken, run.paths.colmap_frames_dir / name));
-    if (extracted.masks)
-      TRY(install(media::mask_path(restored.masks, taken),
-                  media::mask_path(run.paths.masks_dir, name)));
-  }
-  TRY(check_unchanged(source, saved));
+  TRY(platform::remove_tree(recovery));  // of a run that was killed
+  const auto taken = take_frames(run, recovery, source, saved, plan, size);
   (void)platform::remove_tree(recovery);
+  TRY(taken);
   saved.working_dimensions = {size.width, size.height};
   saved.adopted = 0;
   saved.camera_ids.clear();

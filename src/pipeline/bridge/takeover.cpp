@@ -1,4 +1,4 @@
-#include "pipeline/bridge/publication.h"
+#include "pipeline/bridge/takeover.h"
 
 #include "base/log.h"
 #include "json/file.h"
@@ -7,6 +7,7 @@
 #include "pipeline/bridge/workspace.h"
 #include "pipeline/recovery/database_copy.h"
 #include "pipeline/run/checkpoint.h"
+#include "pipeline/state/discarded_work.h"
 #include "pipeline/state/run_documents.h"
 #include "reconstruction/colmap/database.h"
 #include "reconstruction/colmap/model_writer.h"
@@ -15,7 +16,7 @@
 namespace torvane::pipeline {
 namespace {
 
-Result<> take_over_pictures(const Run& run, const Publication& publication) {
+Result<> take_over_pictures(const Run& run, const BridgePublication& publication) {
   const project::ProjectPaths from = bridge_workspace(run.paths);
   for (const std::string& name : publication.additions) {
     TRY(run.cancel().check());
@@ -31,7 +32,7 @@ Result<> take_over_pictures(const Run& run, const Publication& publication) {
 
 // All is made ready in the workspace, so that a full disk changes nothing. From the first rename on
 // the takeover can only be finished: without a model the run can't go on with half of it.
-Result<> apply_bridge_publication(const Run& run, const Publication& publication) {
+Result<> apply_bridge_publication(const Run& run, const BridgePublication& publication) {
   const Path published = TRY(resolve_bridge_model_path(run.paths, publication));
   TRY(take_over_pictures(run, publication));
   const project::ProjectPaths from = bridge_workspace(run.paths);
@@ -69,7 +70,7 @@ Result<bool> reconcile_bridge_publication(Run& run) {
   if (state.bridge_backfill.status != BridgeBackfillStatus::kRunning ||
       !state.retry_cache_pending.empty() || !platform::path_exists(file))
     return false;
-  Publication publication = TRY(json::read_file<Publication>(file));
+  BridgePublication publication = TRY(json::read_file<BridgePublication>(file));
   TRY(validate_bridge_publication(run.paths, run.inputs(), publication, run.cancel()));
   TRY(apply_bridge_publication(run, publication));
 
@@ -77,16 +78,14 @@ Result<bool> reconcile_bridge_publication(Run& run) {
   settle_joint_bridge(state, BridgeBackfillStatus::kCompleted);
   if (state.frames) state.frames->extracted_frames = count_pictures(state.inputs->sources);
   // Whatever was made from the first model.
-  state.brush_complete = false;
+  forget_trained_model(state);
   state.inputs->reference_image.reset();
   state.gps.reset();
-  state.validated_output.reset();
   TRY(save_checkpoint(run));
   return true;
 }
 
 Result<> finish_joint_bridge(Run& run) {
-  if (!run.state.inputs) return {};
   const auto finished = reconcile_bridge_publication(run);
   if (finished) return {};
   // With room on the disk it can still be taken over.
