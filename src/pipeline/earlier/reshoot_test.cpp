@@ -102,6 +102,7 @@ TEST_F(EarlierReshootWork, IsUsedAgainAsFarAsItIsWhole) {
   };
   const auto nothing = [](Project) {};
   constexpr std::string_view kNoPicture = "a picture is gone",
+                             kDamagedPicture = "a picture is damaged",
                              kOtherProject = "the project had other pictures",
                              kNoName = "a name leads out of its folder";
   const char* new_picture = "frames/reshoot_b1_0000000001.jpg";
@@ -131,6 +132,8 @@ TEST_F(EarlierReshootWork, IsUsedAgainAsFarAsItIsWhole) {
        damage("colmap/database.db-journal"),
        {"trainer"}},
       {"reshoot-reconstruction", kNoPicture, remove(new_picture), kAll},
+      {"reshoot-reconstruction", kDamagedPicture,
+       [=](Project p) { write_file(p.work_dir / new_picture, "not a picture any more"); }, kAll},
       {"reshoot-frames", kNoName,
        [](Project p) {
          change_state(p, [](auto& it) {
@@ -159,8 +162,8 @@ TEST_F(EarlierReshootWork, IsUsedAgainAsFarAsItIsWhole) {
     SCOPED_TRACE(fmt::format("{}: {}", layout, name));
     const ProjectPaths earlier = make_earlier_project(layout, grown, folder / "earlier");
     change(earlier);
-    const bool prepared =
-        layout != "reshoot-new" && name != kNoPicture && name != kOtherProject && name != kNoName;
+    const bool prepared = layout != "reshoot-new" && name != kNoPicture &&
+                          name != kDamagedPicture && name != kOtherProject && name != kNoName;
     colmap_finds(prepared ? "reshoot_b1_" : "b1_s0000_frame_");
     EXPECT_EQ(generate(earlier), "");
     EXPECT_EQ(work(), expected);

@@ -7,7 +7,6 @@
 #include "media/extracted_frames.h"
 #include "media/pictures/picture.h"
 #include "media/working_images.h"
-#include "pipeline/artifacts/stage_manifests.h"
 #include "pipeline/earlier/saved_work.h"
 #include "pipeline/reshoot/connection_proof.h"
 #include "reconstruction/colmap/registration.h"
@@ -26,10 +25,7 @@ Result<std::vector<std::string>> find_pictures(const Run& run) {
   if (!is_known || names.size() != saved.reshoot_frame_count ||
       !check_reshoot_history(run.state))  // a name leads elsewhere, or stands there twice
     return artifact_unavailable_error();
-  const media::WorkingImages images{.frames = run.paths.frames_dir,
-                                    .colmap_images = run.paths.colmap_frames_dir,
-                                    .masks = run.paths.masks_dir,
-                                    .preparation_policy = added_photos_policy(run.state)};
+  const media::WorkingImages images = prepared_images(run.paths, added_photos_policy(run.state));
   TRY(parallel_for(
       names.size(), run.cancel(),
       [&](size_t i) -> Result<> {
@@ -81,8 +77,8 @@ Result<ReshootWork> inspect_reshoot_work(Run& run) {
   const ReshootState& saved = *state.reshoot;
   ReshootWork found;
   if (saved.source_snapshot_complete && saved.supplemental_frames_complete)
-    found.pictures = TRY(normalize_artifact_result(find_pictures(run), run.cancel()))
-                         .value_or(std::vector<std::string>());
+    found.pictures =
+        TRY(usable(find_pictures(run), run.cancel())).value_or(std::vector<std::string>());
 
   std::vector<std::string> all = saved.recipe->source_names;
   all.insert(all.end(), found.pictures.begin(), found.pictures.end());
@@ -91,13 +87,13 @@ Result<ReshootWork> inspect_reshoot_work(Run& run) {
       TRY(holds(check_saved_features(run.paths, all, run.cancel()), run.cancel()));
   state.matching_complete = saved.incremental_matching_complete && state.features_complete;
   if (saved.incremental_reconstruction_complete && state.matching_complete)
-    found.sparse_model = TRY(normalize_artifact_result(
-        find_sparse_model(run, found.pictures, all.size()), run.cancel()));
+    found.sparse_model =
+        TRY(usable(find_sparse_model(run, found.pictures, all.size()), run.cancel()));
   state.reconstruction_complete = found.sparse_model.has_value();
   if (state.matching_complete && !found.sparse_model)
     state.matching_complete = TRY(holds(check_saved_matches(run.paths), run.cancel()));
   if (found.sparse_model && state.brush_complete)
-    found.trained_model = TRY(normalize_artifact_result(find_trained_model(run), run.cancel()));
+    found.trained_model = TRY(usable(find_trained_model(run), run.cancel()));
   state.brush_complete = found.trained_model.has_value();
   return found;
 }
