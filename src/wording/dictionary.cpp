@@ -53,16 +53,33 @@ std::string value_text(std::string_view value, Language language) {
   return value.starts_with('/') ? std::string(value) : translated(value, language);
 }
 
+std::string_view variable(const char* name) {
+  const char* value = std::getenv(name);
+  return value ? value : "";
+}
+
+// "zh" in "zh_CN.UTF-8"
+std::string_view language_code(std::string_view locale) {
+  return locale.substr(0, locale.find_first_of("_.@"));
+}
+
+std::optional<Language> known_language(std::string_view code) {
+  if (code == "zh") return Language::kChinese;
+  if (code == "en") return Language::kEnglish;
+  return std::nullopt;
+}
+
 }  // namespace
 
 std::optional<Language> system_language() {
   for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
-    const char* locale = std::getenv(name);
-    if (!locale || !*locale) continue;  // an empty one counts as none
-    const std::string_view value = locale;
-    const std::string_view language = value.substr(0, value.find_first_of("_.@"));
-    if (language == "C" || language == "POSIX") return std::nullopt;
-    return language == "zh" ? Language::kChinese : Language::kEnglish;
+    const std::string_view locale = variable(name);
+    if (locale.empty()) continue;
+    const std::string_view code = language_code(locale);
+    if (code == "C" || code == "POSIX") return std::nullopt;
+    for (const std::string_view preferred : split(variable("LANGUAGE"), ':'))
+      if (const auto known = known_language(language_code(preferred))) return known;
+    return known_language(code).value_or(Language::kEnglish);
   }
   return std::nullopt;
 }

@@ -52,6 +52,10 @@ TEST(Dictionary, TheLocaleNamesTheLanguage) {
   EXPECT_EQ(with("", "de_DE"), kEnglish);
   EXPECT_EQ(with("C.UTF-8", "de_DE"), std::nullopt);
   EXPECT_EQ(with("", ""), std::nullopt);
+  setenv("LANGUAGE", "de:zh_CN:en", 1);
+  EXPECT_EQ(with("", "en_GB.UTF-8"), kChinese);
+  EXPECT_EQ(with("C.UTF-8", ""), std::nullopt);
+  unsetenv("LANGUAGE");
 }
 
 TEST(Failure, SaysWhatWhichFileAndWhatNext) {

@@ -75,7 +75,7 @@ std::string_view answer_to(const Error& refusal) {
 
 Result<Captures> inspect_captures(const Generate& request, const Console& console) {
   Captures captures{.policy = TRY(policy_from_args(request.policy)), .quality = request.quality};
-  console.run.report({.message = "looking at the captures"});
+  console.run.report({.message = "Looking at the captures"});
   GenerationInputs inputs = TRY(named_inputs(request));
   TRY(pipeline::find_colmap_model_in_inputs(inputs));
   TRY(pipeline::make_input_paths_absolute(inputs));

@@ -160,7 +160,7 @@ Result<Output> outcome(const TaskRecord& task, const Console& console) {
 Result<Output> generate(const Generate& request, const Console& console) {
   const Captures captures = TRY(inspect_captures(request, console));
 
-  console.run.report({.message = "looking for graphics cards"});
+  console.run.report({.message = "Looking for graphics cards"});
   Gpu gpu{TRY(engines::detect_gpu_adapters(console.engines, true, console.run.cancel))};
   const auto reconcile = [&](project::AppSettings& saved) {
     return project::reconcile_default_gpu(saved.hardware, gpu.cards);

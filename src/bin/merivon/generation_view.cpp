@@ -8,32 +8,33 @@ using activity::PipelineEvent;
 
 namespace {
 
+// The window names them in the same words.
 std::string_view shown_stage(PipelineStage stage) {
   switch (stage) {
     case PipelineStage::kCreated:
-      return "preparing";
+      return "Preparing";
     case PipelineStage::kProbingVideo:
-      return "looking at the video";
+      return "Looking at the video";
     case PipelineStage::kPlanningFrames:
-      return "choosing frames";
+      return "Choosing frames";
     case PipelineStage::kExtractingFrames:
-      return "taking pictures";
+      return "Taking pictures";
     case PipelineStage::kExtractingFeatures:
-      return "finding features";
+      return "Finding features";
     case PipelineStage::kMatching:
-      return "matching pictures";
+      return "Matching pictures";
     case PipelineStage::kReconstructing:
-      return "finding the cameras";
+      return "Finding the cameras";
     case PipelineStage::kValidatingReconstruction:
-      return "checking the cameras";
+      return "Checking the cameras";
     case PipelineStage::kTrainingSplats:
-      return "training the model";
+      return "Training";
     case PipelineStage::kExporting:
-      return "saving the model";
+      return "Saving the model";
     case PipelineStage::kCompleted:
     case PipelineStage::kFailed:
     case PipelineStage::kCancelled:
-      return "ending";
+      return "Ending";
   }
   return "";
 }
@@ -53,12 +54,14 @@ std::optional<double> remaining_seconds(const tasks::TaskRecord& task, uint64_t 
 }  // namespace
 
 std::string GenerationView::living_line(const tasks::TaskRecord& task) const {
-  std::string line = fmt::format("{:3.0f}%  {}", task.progress.value_or(0),
-                                 shown_stage(task.stage.value_or(PipelineStage::kCreated)));
+  std::string line =
+      fmt::format("{:3.0f}%  {}", task.progress.value_or(0),
+                  for_reader(shown_stage(task.stage.value_or(PipelineStage::kCreated))));
   if (task.current && task.unit)
     line += ", " + shown_count(*task.current, task.total.value_or(0), *task.unit);
   if (const auto seconds = remaining_seconds(task, expected_ms_))
-    line += fmt::format(", {} left", shown_duration(static_cast<uint64_t>(*seconds * 1000)));
+    line += ", " + for_reader(fmt::format("{} left",
+                                          shown_duration(static_cast<uint64_t>(*seconds * 1000))));
   return line;
 }
 
@@ -76,13 +79,13 @@ void GenerationView::tell(const PipelineEvent& event) {
     return line_.say(fmt::format("{:6.2f}% {}: {}", event.progress, stage, event.message));
   }
   if (event.stage != stage_) enter(event.stage, event.elapsed_ms);
-  if (event.level != activity::EventLevel::kInfo) line_.say(for_reader(event.message));
+  if (event.level != activity::EventLevel::kInfo) line_.say(event.message);
 }
 
 void GenerationView::enter(PipelineStage stage, uint64_t elapsed_ms) {
   const uint64_t took = elapsed_ms - std::exchange(stage_start_ms_, elapsed_ms);
   if (took >= 1000)
-    line_.say(fmt::format("done: {}, {}", shown_stage(stage_), shown_duration(took)));
+    line_.say(fmt::format("{}: done after {}", shown_stage(stage_), shown_duration(took)));
   stage_ = stage;
 }
 

@@ -4,6 +4,7 @@
 
 #include <cstdio>
 
+#include "bin/merivon/reader.h"
 #include "platform/interrupt.h"
 
 namespace torvane::merivon {
@@ -25,7 +26,8 @@ ProgressLine::ProgressLine() : visible_(platform::errors_go_to_terminal()) {}
 ProgressLine::~ProgressLine() { wipe(); }
 
 void ProgressLine::show(const process::StepProgress& step) {
-  show(step.unit.empty() ? step.message : shown_count(step.current, step.total, step.unit));
+  show(step.unit.empty() ? for_reader(step.message)
+                         : shown_count(step.current, step.total, step.unit));
 }
 
 void ProgressLine::show(std::string_view text) {
@@ -40,7 +42,7 @@ void ProgressLine::show(std::string_view text) {
 
 void ProgressLine::say(std::string_view text) {
   wipe();
-  write(fmt::format("{}\n", text));
+  write(for_reader(text) + '\n');
 }
 
 void ProgressLine::wipe() {
@@ -49,8 +51,9 @@ void ProgressLine::wipe() {
 }
 
 std::string shown_count(uint64_t current, uint64_t total, std::string_view unit) {
-  return total == 0 ? fmt::format("{} {}", current, unit)
-                    : fmt::format("{} of {} {}", current, total, unit);
+  const std::string count =
+      total == 0 ? fmt::format("{}", current) : fmt::format("{}/{}", current, total);
+  return fmt::format("{} {}", count, for_reader(unit));
 }
 
 }  // namespace torvane::merivon

@@ -29,7 +29,7 @@ class ProgressLine {
   std::chrono::steady_clock::time_point next_;
 };
 
-// "120 of 780 pairs"
+// "120/780 pairs"
 std::string shown_count(uint64_t current, uint64_t total, std::string_view unit);
 
 }  // namespace torvane::merivon

@@ -39,7 +39,7 @@ Result<Reshoot> prepare_reshoot(const Generate& request, const Captures& capture
     return fail(unanswered("--camera-relation", "reshoot.camera", enum_names(CameraRelation()),
                            "CONFIRMATION_REQUIRED: --camera-relation is required for every "
                            "ordinary source"));
-  console.run.report({.message = "looking at the finished project"});
+  console.run.report({.message = "Looking at the finished project"});
   const Uuid& id = *request.source_project;
   auto source = pipeline::validate_reshoot_source_snapshot(id, console.run.cancel);
   if (!source)
