@@ -44,13 +44,14 @@ bool read(const std::string& text, std::optional<T>& value) {
 }
 
 template <class T>
+void read_or_refuse(const std::string& name, const std::string& text, T& value) {
+  if (!read(text, value)) throw CLI::ValidationError(name, "invalid value '" + text + "'");
+}
+
+template <class T>
 CLI::Option* add(CLI::App& app, const std::string& name, T& value, const std::string& help = "") {
   CLI::Option* option = app.add_option_function<std::string>(
-      name,
-      [&value, name](const std::string& text) {
-        if (!read(text, value)) throw CLI::ValidationError(name, "invalid value '" + text + "'");
-      },
-      help);
+      name, [&value, name](const std::string& text) { read_or_refuse(name, text, value); }, help);
   if (!name.starts_with('-')) return option->type_name("");
   std::string kind = name.substr(2);
   std::ranges::transform(kind, kind.begin(), [](char c) {
@@ -91,7 +92,8 @@ void add_generate(CLI::App& app, Generate& generate) {
   CLI::Option* input = app.add_option_function<std::vector<std::string>>(
                               "INPUT",
                               [&generate](const std::vector<std::string>& paths) {
-                                generate.input.assign(paths.begin(), paths.end());
+                                for (const std::string& path : paths)
+                                  read_or_refuse("INPUT", path, generate.input.emplace_back());
                               })
                            ->type_name("");
   CLI::Option* manifest =
@@ -158,6 +160,8 @@ std::string what_is_wrong(const CLI::App& app, const CLI::Error& error) {
   if (const size_t choices = text.find(kNotIn); choices != text.npos)
     return text.substr(0, text.find(':')) + " takes one of " + text.substr(choices + kNotIn.size());
   if (error.get_name() == "OptionNotFound") return "There is no such command";
+  if (const auto flag = text_after(text, "Could not convert: "))
+    return std::string(flag->substr(0, flag->find(" = "))) + " takes no value";
   if (error.get_name() != "ArgumentMismatch") return text;
   const std::string option = text.substr(0, text.find(':'));
   return option + (text.ends_with("missing") ? " needs a value" : " can be given only once");

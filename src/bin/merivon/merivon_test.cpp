@@ -81,6 +81,8 @@ TEST_F(Merivon, IsCalledWronglyWithStatusTwo) {
       {"plan", "a", "--frame-sampling-ratio", "x"},
       {"plan", "a", "--frame-sampling-ratio", "0.5", "--frame-sampling-fps", "1"},
       {"generate", "--inspect", "--inspect"},
+      {"generate", "--inspect=no"},
+      {"generate", "a.mp4", ""},
       {"generate", "--images", "x"},
       {"generate", "--colmap-model", "x"},
       {"generate", "a.mp4", "--input-manifest", "m"},
