@@ -92,7 +92,7 @@ const std::vector<Explanation>& explanations() {
        "输出文件夹旁边已有先前提取的图片，它们会保持不变",
        "每次输出都需要各自的新文件夹，例如 garden/frames 和 kitchen/frames。",
        {}},
-      {{"NotFound", "输入不存在或不可访问", "本地输入不存在或不可访问",
+      {{"NotFound", "FilesystemLoop", "输入不存在或不可访问", "本地输入不存在或不可访问",
         "拖入的素材不存在或无法访问：{}"},
        "找不到这个文件或文件夹",
        "它可能被移动、改名或删除，或者它所在的磁盘没有连接。请把它放回原处，然后再试一次。",
@@ -316,7 +316,9 @@ Match find_explanation(const Facts& facts, const Headline& told) {
   reasons.insert(told.code);
   for (const std::string_view line : lines(facts.message)) {
     reasons.insert(line);
-    const std::string_view words = line == lines(facts.message).front() ? told.text : line;
+    std::string_view words = line == lines(facts.message).front() ? told.text : line;
+    // So engines say it: "/card/garden.mp4: Permission denied".
+    if (!facts.file.empty()) words = text_after(words, facts.file + ": ").value_or(words);
     if (const auto kind = io_kinds().find(words); kind != io_kinds().end())
       reasons.insert(kind->second);
   }

@@ -15,7 +15,7 @@ namespace torvane::merivon {
 namespace {
 
 Result<std::string> run_command(const Health&, const Console& console) {
-  console.run.report({.message = "checking the engines"});
+  console.run.report({.message = "Checking the engines"});
   const auto checks = engines::check_all_engines(
       console.engines, engines::GpuDetectionMode::kForceFresh, console.run.cancel);
   TRY(console.run.cancel.check());
@@ -34,15 +34,18 @@ Result<media::ImageSequence> read_image_folder(const Path& folder, const Console
 }
 
 Result<engines::VideoInfo> read_video(const Path& video, const Console& console) {
-  console.run.report({.message = "counting the video's frames"});
-  return media::read_video_info(console.engines, video, console.run);
+  console.run.report({.message = "Counting the video's frames"});
+  auto info = media::read_video_info(console.engines, video, console.run);
+  if (!info) return fail(info.error().about(video));
+  return info;
 }
 
 Result<std::string> run_command(const Probe& probe, const Console& console) {
   if (platform::is_folder(probe.input))
     return json::pretty_text(TRY(read_image_folder(probe.input, console)).info);
-  return json::pretty_text(
-      TRY(engines::probe_video_info(console.engines, probe.input, console.run)));
+  const auto video = engines::probe_video_info(console.engines, probe.input, console.run);
+  if (!video) return fail(video.error().about(probe.input));
+  return json::pretty_text(*video);
 }
 
 Result<std::string> run_command(const Plan& plan, const Console& console) {

@@ -20,8 +20,7 @@ class Failures : public engines::ScriptedEngines {
     (void)platform::remove_file(folder / name);
     ASSERT_TRUE(platform::write_new_file(folder / name, bytes));
   }
-  // The end of what a terminal shows, after the progress.
-  std::string shown_in_terminal(const std::string& arguments, const char* locale) {
+  std::string all_in_terminal(const std::string& arguments, const char* locale) {
     process::RunContext run;
     const std::string command = fmt::format("'{}' {} --engine-dir .", MERIVON, arguments);
     const auto ran =
@@ -34,6 +33,11 @@ class Failures : public engines::ScriptedEngines {
     std::string text;
     for (const char c : ran->standard_output)
       if (c != '\r') text += c;
+    return text;
+  }
+  // Its end, after the progress.
+  std::string shown_in_terminal(const std::string& arguments, const char* locale) {
+    std::string text = all_in_terminal(arguments, locale);
     const size_t progress = text.rfind("\x1b[K");
     return progress == text.npos ? text : text.substr(progress + 3);
   }
@@ -58,6 +62,8 @@ TEST_F(Failures, SayWhatWhichFileAndWhatNext) {
   write("videos/1.mp4", "....ftypisom....");
   write("notes.txt", "");
   write("captures.json", "{\"inputs");
+  write("private.mp4", "");
+  script(engines.ffprobe, "for file; do :; done; echo \"$file: Permission denied\" >&2; exit 1");
   ASSERT_TRUE(platform::create_folders(folder / "out/colmap_frames"));
   write("out/colmap_frames/1.jpg", "");
 
@@ -85,6 +91,9 @@ TEST_F(Failures, SayWhatWhichFileAndWhatNext) {
        "pictures.",
        "这里不能使用这个文件：@/notes.txt\n请选择 MP4 或 MOV 视频，或包含 JPG 或 PNG "
        "图片的文件夹。"},
+      {"extract private.mp4 frames",
+       "You have no permission for this file or folder: private.mp4\nChange the permissions",
+       "没有读写这个文件或文件夹的权限：private.mp4\n请在文件管理器中更改权限"},
       {"generate --input-manifest captures.json",
        "This list of captures can't be read: captures.json\nCorrect it, then try again: ",
        "无法读取这份素材清单：captures.json\n请更正它，然后再试一次："},
@@ -163,6 +172,10 @@ TEST_F(Failures, SayWhatWhichFileAndWhatNext) {
     EXPECT_THAT(shown_in_terminal(arguments, "en_GB.UTF-8"), expected(english)) << arguments;
     EXPECT_THAT(shown_in_terminal(arguments, "zh_CN.UTF-8"), expected(chinese)) << arguments;
   }
+  EXPECT_THAT(all_in_terminal("generate photos --inspect", "en_GB.UTF-8"),
+              testing::HasSubstr("Looking at the captures"));
+  EXPECT_THAT(all_in_terminal("generate photos --inspect", "zh_CN.UTF-8"),
+              testing::HasSubstr("正在分析素材"));
   // Programs that read along look for the error's own words.
   EXPECT_THAT(run_merivon({"generate", "gone.mp4", "--engine-dir", "."}, folder,
                           {{"LC_ALL", "en_GB.UTF-8"}})
