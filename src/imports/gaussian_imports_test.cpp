@@ -155,9 +155,12 @@ TEST_F(Imports, BadModelIsNoneForTheOthersOfItsFolder) {
   EXPECT_TRUE(imports.begin({.probe_id = probe, .model_id = models[1].id}));
 }
 
-TEST_F(Imports, PlyWithMoreBehindItsSplatsIsNotUsedAsItIs) {
+TEST_F(Imports, PlyWithMoreBehindItsSplatsIsDecodedWithoutIt) {
   EXPECT_TRUE(look_at(write("a.ply", model)).at(0).direct_ply);
-  EXPECT_FALSE(look_at(write("longer.ply", model + "x")).at(0).direct_ply);
+  const FoundModel longer = look_at(write("longer.ply", model + "x")).at(0);
+  EXPECT_FALSE(longer.direct_ply);
+  EXPECT_EQ(longer.format, GaussianFileFormat::kPly);
+  EXPECT_EQ(longer.file_size, model.size());
 }
 
 TEST_F(Imports, SogNamesOnlyFilesBesideIt) {

@@ -39,11 +39,15 @@ Result<> look_at(FoundModel& model) {
   for (const Path& part : model.files | std::views::drop(1))
     model.total_size += TRY(platform::file_status(part)).size;
   if (model.format == GaussianFileFormat::kPly) {
-    const auto splats = open_plain_ply(model.path);
-    model.direct_ply = splats.has_value();
-    if (splats) model.splat_count = splats->header().vertex_count;
-    // Whatever else a PLY may be, the page finds out.
-    if (!splats) model.format = GaussianFileFormat::kCompressedPly;
+    const auto splats = reconstruction::SplatFile::open(model.path);
+    if (splats) {
+      model.splat_count = splats->header().vertex_count;
+      model.direct_ply = splats->size() == splats->records_end();
+      model.file_size = splats->records_end();  // decoders refuse what follows
+    } else {
+      // Whatever else a PLY may be, the page finds out.
+      model.format = GaussianFileFormat::kCompressedPly;
+    }
   }
   return {};
 }
