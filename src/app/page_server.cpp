@@ -62,6 +62,13 @@ void finish(const Request& request, const Reply& reply, std::string text) {
   g_bytes_unref(body);
 }
 
+void finish(const Request& request, Answer answer) {
+  finish(request,
+         {.status = answer.refused ? 400u : 200u,
+          .content_type = answer.is_json ? "application/json" : "application/octet-stream"},
+         std::move(answer.body));
+}
+
 void serve_user_file(const Request& request, const std::string& encoded,
                      const commands::Services& services) {
   const auto path = percent_decoded(encoded);
@@ -121,13 +128,14 @@ void run_command(const Request& request, std::string name,
                        }};
     Answer answer = commands::answer_call(*services, call);
     on_main_loop([request = std::move(request), answer = std::move(answer)]() mutable {
-      finish(request,
-             {.status = answer.refused ? 400u : 200u,
-              .content_type = answer.is_json ? "application/json" : "application/octet-stream"},
-             std::move(answer.body));
+      finish(request, std::move(answer));
     });
   };
-  std::thread(work).detach();
+  try {
+    std::thread(work).detach();
+  } catch (const std::system_error& error) {  // the system gives no more threads
+    finish(request, commands::refuse(commands::refusal(Error::message(error.what()))));
+  }
 }
 
 // The page that asks is the one in the window, or a worker of it.

@@ -107,18 +107,16 @@ void TaskService::Run::save_soon() {
 
 void TaskService::work(const std::shared_ptr<Run>& run, const RunOrder& order) {
   if (order.task.project_path) begin_journal(*run);
-  std::jthread attendant([&](const std::stop_token& over) { attend(*run, over); });
   const auto result = [&]() -> Result<PipelineResult> {
-    const auto scope = presets::enter_config_scope(
-        presets::resolve_saved_pipeline_config(order.task.configuration));
     try {
+      const std::jthread attendant([&](const std::stop_token& over) { attend(*run, over); });
+      const auto scope = presets::enter_config_scope(
+          presets::resolve_saved_pipeline_config(order.task.configuration));
       return setup_.work(order, run->context);
     } catch (const std::exception& unexpected) {
       return fail(unexpected.what());
     }
   }();
-  attendant.request_stop();
-  attendant.join();
   finish(*run, result);
 }
 
