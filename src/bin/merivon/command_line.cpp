@@ -61,7 +61,9 @@ CLI::Option* add(CLI::App& app, const std::string& name, T& value, const std::st
 }
 
 void add_flag(CLI::App& app, const std::string& name, bool& value, const std::string& help = "") {
-  app.add_flag(name, value, help)->multi_option_policy(CLI::MultiOptionPolicy::Throw);
+  app.add_flag(name, value, help)
+      ->multi_option_policy(CLI::MultiOptionPolicy::Throw)
+      ->disable_flag_override();
 }
 
 CLI::Option* one_of(CLI::Option* option, std::span<const std::string_view> names) {
@@ -160,8 +162,8 @@ std::string what_is_wrong(const CLI::App& app, const CLI::Error& error) {
   if (const size_t choices = text.find(kNotIn); choices != text.npos)
     return text.substr(0, text.find(':')) + " takes one of " + text.substr(choices + kNotIn.size());
   if (error.get_name() == "OptionNotFound") return "There is no such command";
-  if (const auto flag = text_after(text, "Could not convert: "))
-    return std::string(flag->substr(0, flag->find(" = "))) + " takes no value";
+  if (const size_t end = text.find(" was given a disallowed flag override"); end != text.npos)
+    return "--" + text.substr(0, end) + " takes no value";
   if (error.get_name() != "ArgumentMismatch") return text;
   const std::string option = text.substr(0, text.find(':'));
   return option + (text.ends_with("missing") ? " needs a value" : " can be given only once");
