@@ -1,6 +1,9 @@
 #include "activity/safe_message.h"
 
+#include <cmath>
+
 #include "base/numbers.h"
+#include "wording/template.h"
 
 namespace torvane::activity {
 namespace {
@@ -48,7 +51,8 @@ constexpr std::string_view kPanoramas[] = {
 };
 constexpr std::string_view kAnalysis = "正在分析画面（{}/{}）";
 constexpr std::string_view kBridge =
-    "Bridge Backfill 已触发：初始注册={}/{}（{}%），剩余预算={}，补帧={}，内部桥接={}，边缘延伸={}";
+    "Bridge Backfill "
+    "已触发：初始注册={}/{}（{percent}%），剩余预算={}，补帧={}，内部桥接={}，边缘延伸={}";
 
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
@@ -72,40 +76,27 @@ std::optional<uint64_t> read_count(std::string_view text) {
   return parse_number<uint64_t>(digits);
 }
 
-struct Match {
+struct Numbers {
   std::vector<uint64_t> counts;
   double percent = 0;
-  std::string sentence;
 };
 
-// The text taken apart by the template, and put together again from its numbers.
-std::optional<Match> match(std::string_view text, std::string_view pattern) {
-  Match found;
-  while (!pattern.empty()) {
-    if (!pattern.starts_with("{}")) {
-      if (!text.starts_with(pattern[0])) return std::nullopt;
-      found.sentence += pattern[0];
-      text.remove_prefix(1);
-      pattern.remove_prefix(1);
-      continue;
-    }
-    pattern.remove_prefix(2);
-    const bool is_percent = pattern.starts_with('%');
-    const std::string_view number =
-        text.substr(0, text.find_first_not_of(is_percent ? "0123456789." : "+0123456789,"));
-    if (is_percent) {
-      const auto percent = parse_number<double>(number);
-      if (!percent) return std::nullopt;
+// The numbers of a sentence that was made from this pattern and holds nothing else.
+std::optional<Numbers> match(std::string_view text, std::string_view pattern) {
+  const auto values = wording::Template(pattern).match(text);
+  if (!values) return std::nullopt;
+  Numbers found;
+  for (const auto& [place, value] : *values) {
+    if (place == "percent") {
+      const auto percent = parse_number<double>(value);
+      if (!percent || !std::isfinite(*percent)) return std::nullopt;
       found.percent = *percent;
     } else {
-      const auto count = read_count(number);
+      const auto count = read_count(value);
       if (!count) return std::nullopt;
       found.counts.push_back(*count);
     }
-    found.sentence += number;
-    text.remove_prefix(number.size());
   }
-  if (!text.empty()) return std::nullopt;
   return found;
 }
 
@@ -129,7 +120,7 @@ std::optional<std::string> bridge_sentence(const PipelineEvent& event, std::stri
   if (joined > images || std::abs(found->percent - percent) > 0.05 || frames < inner ||
       frames - inner != outer || !agrees(event, frames, budget))
     return std::nullopt;
-  return found->sentence;
+  return std::string(text);
 }
 
 std::optional<std::string> analysis_sentence(const PipelineEvent& event, std::string_view text) {
@@ -139,7 +130,7 @@ std::optional<std::string> analysis_sentence(const PipelineEvent& event, std::st
     return std::nullopt;
   const auto found = match(text, kAnalysis);
   if (!found || !agrees(event, found->counts[0], found->counts[1])) return std::nullopt;
-  return found->sentence;
+  return std::string(text);
 }
 
 std::optional<std::string> safe_sentence(const PipelineEvent& event, std::string_view text) {
@@ -148,13 +139,13 @@ std::optional<std::string> safe_sentence(const PipelineEvent& event, std::string
   if (std::ranges::find(kPhrases, text) != std::end(kPhrases)) return std::string(text);
   for (const std::string_view pattern : kOnePair)
     if (const auto found = match(text, pattern))
-      if (agrees(event, found->counts[0], found->counts[1])) return found->sentence;
+      if (agrees(event, found->counts[0], found->counts[1])) return std::string(text);
   for (const std::string_view pattern : kPanoramas) {
     const auto found = match(text, pattern);
     if (!found) continue;
     const auto& n = found->counts;
     if (n[0] <= n[1] && n[2] / 6 == n[0] && n[3] / 6 == n[1] && agrees(event, n[2], n[3]))
-      return found->sentence;
+      return std::string(text);
   }
   return std::nullopt;
 }
