@@ -2,7 +2,6 @@
 // nothing has changed when it is refused.
 #include "base/threads.h"
 #include "json/json.h"
-#include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/recovery/preparation_log.h"
 #include "pipeline/state/project_creation.h"
@@ -13,6 +12,7 @@
 #include "tasks/actual_configuration.h"
 #include "tasks/creation_intent.h"
 #include "tasks/generation_lock.h"
+#include "tasks/seen_capture.h"
 #include "tasks/task_failure.h"
 #include "tasks/task_order.h"
 #include "tasks/task_run.h"
@@ -85,13 +85,7 @@ ServiceResult<> continue_in_project(TaskRecord& task) {
 ServiceResult<> check_single_source(const TaskRecord& task, const Value& parameters) {
   const Value* saved = parameters.find("videoSourceIdentity");
   if (!saved || !saved->string()) return {};
-  const auto inputs =
-      std::get<pipeline::MaterialInputs>(pipeline::single_input(task.input_path).value);
-  const auto identity = pipeline::compute_input_identity(inputs.items[0].source);
-  if (!identity) return fail("INPUT_CHANGED", identity.error().text());
-  if (*identity != *saved->string())
-    return fail("INPUT_CHANGED", "素材文件已发生变化，请重新分析后再生成");
-  return {};
+  return check_seen_capture(task.input_path, *saved->string());
 }
 
 ServiceResult<> take_creation_intent(TaskRecord& task, const Uuid& run_id) {

@@ -13,6 +13,7 @@
 #include "project/default_gpu.h"
 #include "project/folders.h"
 #include "reconstruction/colmap/registration.h"
+#include "tasks/generation_choices.h"
 #include "tasks/generation_work.h"
 #include "tasks/task_order.h"
 
@@ -56,12 +57,11 @@ Result<tasks::TaskRequest> task_request(const Generate& request, const Captures&
                                         const std::optional<pipeline::ReshootOptions>& reshoot,
                                         const GpuSelection& gpu, const Path& projects_root) {
   const pipeline::GenerationInputs inputs{captures.materials};
-  json::Value parameters = json::Object();
-  parameters.set("generationPolicy", TRY(json::to_value(captures.policy)));
-  parameters.set("gpuSelection", TRY(json::to_value(gpu)));
-  parameters.set("inputs", TRY(json::to_value(inputs)));
-  parameters.set("reshootOptions", TRY(json::to_value(reshoot)));
-  parameters.set("source_project_id", TRY(json::to_value(request.source_project)));
+  auto parameters = TRY(tasks::request_parameters({.inputs = inputs,
+                                                   .policy = captures.policy,
+                                                   .source_project = request.source_project,
+                                                   .reshoot = reshoot,
+                                                   .gpu = gpu}));
   return tasks::TaskRequest{.source = "cli",
                             .input_path = pipeline::primary_input_path(inputs),
                             .projects_root = projects_root,

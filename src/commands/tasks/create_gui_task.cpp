@@ -1,21 +1,10 @@
 #include "commands/tasks/create_gui_task.h"
 
 #include "json/record.h"
-#include "media/input_identity.h"
-#include "pipeline/inputs/input_identity.h"
-#include "pipeline/inputs/input_paths.h"
+#include "tasks/seen_capture.h"
 
 namespace torvane::commands {
 namespace {
-
-ServiceResult<> check_unchanged(const Path& path, const std::string& expected) {
-  const auto inputs = pipeline::single_input(path);
-  const auto& source = std::get<pipeline::MaterialInputs>(inputs.value).items[0].source;
-  const auto identity = pipeline::compute_input_identity(source);
-  if (!identity) return fail("INPUT_CHANGED", identity.error().text());
-  if (*identity != expected) return fail("INPUT_CHANGED", media::material_changed_error().detail());
-  return {};
-}
 
 Result<json::Value> parameters_of(const CreateGuiTask& request,
                                   const std::optional<std::string>& identity) {
@@ -58,7 +47,7 @@ ServiceResult<std::optional<Uuid>> workspace_task_id(const std::optional<std::st
 ServiceResult<tasks::TaskRecord> create_gui_task(Services& services, const CreateGuiTask& request) {
   const auto& identity =
       request.input_source_identity ? request.input_source_identity : request.video_source_identity;
-  if (identity) TRY(check_unchanged(request.path, *identity));
+  if (identity) TRY(tasks::check_seen_capture(request.path, *identity));
   const auto task_id = TRY(workspace_task_id(request.workspace_task_id));
   const json::Value parameters = TRY(parameters_of(request, identity));
   return services.tasks.create({.source = "gui",
