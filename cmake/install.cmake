@@ -12,7 +12,8 @@ foreach(program merivon torvane)
   install(CODE "
     set(bin \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/bin\")
     file(MAKE_DIRECTORY \${bin})
-    file(CREATE_LINK ../${home}/${program} \${bin}/${program} SYMBOLIC)")
+    file(CREATE_LINK ../${home}/${program} \${bin}/${program} SYMBOLIC)
+    list(APPEND CMAKE_INSTALL_MANIFEST_FILES \${CMAKE_INSTALL_PREFIX}/bin/${program})")
 endforeach()
 
 install(FILES ${desktop}/${id}.desktop DESTINATION share/applications)

@@ -35,7 +35,7 @@ here="${{0%/*}}/{up}/debian"
 export OPENBLAS_NUM_THREADS="${{OPENBLAS_NUM_THREADS:-1}}"
 exec "$here/lib/ld.so" --inhibit-cache --library-path "$here/lib" --argv0 {name} "$here/{name}" "$@"
 """
-SECONDS_TO_FETCH = 300
+SECONDS_TO_FETCH = 1800  # apt itself ends a connection that stalls
 SECONDS_TO_TRY = 600
 
 
@@ -200,9 +200,13 @@ def main():
     except (Unusable, OSError) as reason:
         print(f"The newer COLMAP and FFmpeg can't be used ({reason}), so the system's older ones take "
               f"their place; delete {engines} to try again.", flush=True)
-        subprocess.run([KIT.parent / "tools/install-packages", "colmap", "ffmpeg"], check=True)
-        put(older, engines)
-        try_out(engines)
+        if subprocess.run([KIT.parent / "tools/install-packages", "colmap", "ffmpeg"]).returncode != 0:
+            sys.exit(1)  # it has said why
+        try:
+            put(older, engines)
+            try_out(engines)
+        except (Unusable, OSError) as reason:
+            sys.exit(f"The older COLMAP and FFmpeg can't be used either: {reason}")
 
 
 if __name__ == "__main__":
