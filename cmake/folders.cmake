@@ -3,7 +3,7 @@
 function(torvane_headers name)
   set(source ${CMAKE_BINARY_DIR}/${name}.cpp)
   file(GENERATE OUTPUT ${source} CONTENT "")
-  add_library(${name} OBJECT ${source})
+  add_library(${name} OBJECT EXCLUDE_FROM_ALL ${source})
   target_precompile_headers(${name} PRIVATE ${ARGN})
 endfunction()
 
