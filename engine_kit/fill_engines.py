@@ -44,7 +44,7 @@ class Unusable(Exception):
 
 
 def run(*command, seconds, **options):
-    """What the program wrote. Its last line is the reason when it fails."""
+    """What the program wrote. When it fails, the reason is its last line, or what apt missed."""
     try:
         result = subprocess.run([str(part) for part in command], stdin=subprocess.DEVNULL, text=True,
                                 stdout=subprocess.PIPE, stderr=subprocess.STDOUT,
@@ -52,8 +52,9 @@ def run(*command, seconds, **options):
     except subprocess.TimeoutExpired:
         raise Unusable(f"{pathlib.Path(command[0]).name} took too long") from None
     if result.returncode != 0:
-        text = re.sub(r"\x1b\[[\d;]*m", "", result.stdout).strip()  # colours
-        reason = text.splitlines()[-1] if text else f"status {result.returncode}"
+        lines = re.sub(r"\x1b\[[\d;]*m", "", result.stdout).strip().splitlines()  # without colours
+        reason = next((line for line in lines if "Failed to fetch" in line),
+                      lines[-1] if lines else f"status {result.returncode}")
         raise Unusable(f"{pathlib.Path(command[0]).name}: {reason.rstrip('.')}")
     return result.stdout
 
@@ -200,7 +201,8 @@ def main():
     except (Unusable, OSError) as reason:
         print(f"The newer COLMAP and FFmpeg can't be used ({reason}), so the system's older ones take "
               f"their place; delete {engines} to try again.", flush=True)
-        if subprocess.run([KIT.parent / "tools/install-packages", "colmap", "ffmpeg"]).returncode != 0:
+        install = subprocess.run([KIT.parent / "tools/install-packages", "colmap", "ffmpeg"])
+        if install.returncode != 0:
             sys.exit(1)  # it has said why
         try:
             put(older, engines)
