@@ -1,7 +1,7 @@
 // A finished model under the user's hand: the stand-in gives one, and keeps what is saved.
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { sent, take_picture, use_browser, with_window } from './window';
+import { calls, sent, take_picture, use_browser, with_window } from './window';
 
 use_browser();
 
@@ -145,6 +145,39 @@ test('a model is placed by numbers and by its handles', () =>
     const { transform } = await sent(page, 'save_gaussian_transform');
     expect(transform.position[1]).toBeGreaterThan(0.1);
     expect([transform.position[0], transform.rotation[1]]).toEqual([0, 30]);
+  }));
+
+test('an open menu and a question have the keys for themselves', () =>
+  with_model(async (page) => {
+    const select = page.getByRole('button', { name: 'Select', exact: true });
+    await select.click();
+    await drag(page, [[0.45, 0.3], [0.55, 0.35]]);
+    await page.getByText(/\d selected/).waitFor();
+    await page.getByRole('button', { name: 'More' }).click();
+    await page.keyboard.press('Escape');
+    expect(await page.getByRole('menu').count()).toBe(0);
+
+    await page.getByRole('button', { name: 'More' }).click();
+    await page.getByRole('menuitem', { name: 'Delete…' }).click();
+    await page.getByText('It goes to the trash.').click();
+    for (const key of ['Delete', 'c', 'Control+n', 'Escape']) await page.keyboard.press(key);
+    expect(await page.getByRole('dialog').count()).toBe(0);
+    expect(await select.getAttribute('aria-pressed')).toBe('true');
+    expect(await page.getByText(/\d selected/).count()).toBe(1);
+  }));
+
+test('models that are clicked quickly are opened one after the other, and the last one stays', () =>
+  with_window({}, async (page) => {
+    for (const name of ['Garden pavilion', 'Old lime tree', 'Blue vase']) await page.getByRole('option', { name }).click();
+    await page.getByRole('toolbar', { name: 'Tools' }).waitFor();
+    await page.getByRole('heading', { name: 'Blue vase' }).waitFor();
+    const opened = new Set<string>();
+    for (const { name, args } of await calls(page)) {
+      if (name === 'release_gaussian_preview') opened.delete(args.projectId);
+      if (name === 'prepare_gaussian_preview') opened.add(args.projectId);
+      expect(opened.size).toBeLessThan(2);
+    }
+    expect(opened.size).toBe(1);
   }));
 
 test('what another program has saved meanwhile is told, and nothing is lost', () =>

@@ -77,6 +77,11 @@ export function drop(page: Page, ...names: string[]) {
   return page.evaluate((paths) => dispatchEvent(new CustomEvent('files-dropped', { detail: { paths } })), paths);
 }
 
+// What the program was asked, in its order.
+export function calls(page: Page): Promise<{ name: string; args: any }[]> {
+  return page.evaluate(() => (globalThis as any).stand_in.calls.filter(({ args }: any) => !(args instanceof ArrayBuffer)));
+}
+
 // The arguments of the latest call of a command.
 export function sent(page: Page, command: string): Promise<any> {
   return page.evaluate((name) => (globalThis as any).stand_in.calls.findLast((call: any) => call.name === name)?.args, command);

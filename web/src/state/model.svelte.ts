@@ -46,6 +46,7 @@ export class OpenModel {
   saved = $state.raw<SavedEdits | null>(null);
 
   private closed = false;
+  private work = Promise.resolve(); // of opening and reading it
   private photo: PhotoView | null = null;
   private readonly picture = Object.assign(document.createElement('canvas'), picture_size);
   private has_picture = false;
@@ -53,23 +54,31 @@ export class OpenModel {
 
   constructor(readonly project: string) {}
 
-  async open(canvas: HTMLCanvasElement) {
+  open(canvas: HTMLCanvasElement) {
+    this.work = this.begin(canvas);
+  }
+  private async begin(canvas: HTMLCanvasElement) {
     try {
       this.stage = await Stage.open(canvas);
     } catch {
       this.cannot_draw = true;
       return;
     }
-    if (this.closed) return this.stage.destroy();
+    if (this.closed) return;
     this.stage.on_lost = () => void this.load();
     this.stop_steering = steer(this.stage, () => this.tool === 'select');
     await last_closed;
-    if (!this.closed) await this.load();
+    await this.read();
   }
 
   // Also after another program has changed the model or its edits. What the user has done meanwhile can
   // be done again then.
-  async load() {
+  load(): Promise<void> {
+    return (this.work = this.work.then(() => this.read()));
+  }
+
+  private async read() {
+    if (this.closed) return;
     const mine = this.is_open && !this.saved!.is_saved ? this.edits.now : null;
     this.is_open = false;
     this.failure = null;
@@ -81,13 +90,13 @@ export class OpenModel {
         this.progress = Math.round(part * 100);
       });
       if (this.closed) return;
-      await this.begin(preview, mine);
+      await this.show(preview, mine);
     } catch (refusal) {
       if (!this.closed) this.failure = failure_of(refusal);
     }
   }
 
-  private async begin(preview: GaussianPreview, mine: EditState | null) {
+  private async show(preview: GaussianPreview, mine: EditState | null) {
     const { stage, project } = this;
     const { editing, transform, editMaskAssetPath: mask } = preview;
     const saved: Partial<EditState> = {
@@ -181,10 +190,9 @@ export class OpenModel {
   }
   private async leave() {
     await exports.now?.over;
-    if (this.is_open) {
-      await Promise.all([this.keep_view(), this.saved!.save()]);
-      await release_gaussian_preview({ projectId: this.project }).catch(() => null);
-    }
+    await this.work; // an answer that is still on its way would end the preview of the next model
+    if (this.is_open) await Promise.all([this.keep_view(), this.saved!.save()]);
+    await release_gaussian_preview({ projectId: this.project }).catch(() => null);
     this.stage?.destroy();
   }
 }
