@@ -1,7 +1,7 @@
 // The phone link as its screen steers it.
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { drop, sent, use_browser, with_window } from './window';
+import { calls, drop, sent, use_browser, with_window } from './window';
 
 use_browser();
 
@@ -28,6 +28,15 @@ test('the link is switched on and off, and forgets a phone', () =>
     await page.getByAltText('Pairing code').waitFor();
     await page.getByRole('button', { name: 'Remove Blue phone' }).click();
     await page.getByRole('button', { name: 'Remove Blue phone' }).waitFor({ state: 'detached' });
+  }));
+
+test('why the link cannot be switched on stays to be read', () =>
+  with_window({ scene: 'no_port' }, async (page) => {
+    await phone(page);
+    await page.getByRole('button', { name: 'Turn on' }).click();
+    const asked = (await calls(page)).length;
+    await expect.poll(async () => (await calls(page)).length).toBeGreaterThan(asked + 2);
+    await page.getByRole('alert').getByText('No free network port').waitFor({ timeout: 1000 });
   }));
 
 test('the background of photos is removed, and that can be stopped', () =>

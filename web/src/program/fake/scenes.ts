@@ -113,6 +113,11 @@ export const scenes: Record<string, () => void> = {
     send_captures();
     phone_link.running = true;
   },
+  no_port() {
+    answers.phone_link_start = () => {
+      throw 'No free network port between 47820 and 47829.';
+    };
+  },
   no_network() {
     phone_link.running = true;
     phone_link.hosts = [];
