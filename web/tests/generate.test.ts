@@ -123,9 +123,30 @@ test('a generation is followed, stopped and continued, and the model opens when 
     await page.getByRole('button', { name: 'Stop' }).click();
     await page.locator('main').getByText('Stopping').waitFor();
     await update_task(page, { status: 'cancelled' });
-    await page.getByText('Camera positions are kept. About 20 min are left.').waitFor();
+    await page.getByText('Camera positions are kept. About 20 min left.').waitFor();
     await page.getByRole('button', { name: 'Continue' }).click();
     await page.getByRole('button', { name: 'Stop' }).waitFor();
+  }));
+
+test('what was opened or refused on one page is not on the next', () =>
+  with_window({ scene: 'out_of_memory' }, async (page) => {
+    await page.getByRole('option', { name: 'Courtyard walk' }).click();
+    await page.getByRole('button', { name: 'Log' }).click();
+    await page.getByLabel('Log').waitFor();
+    await page.getByRole('option', { name: 'Harbour' }).click();
+    await page.getByText('Stopped.').waitFor();
+    expect(await page.getByLabel('Log').count()).toBe(0);
+  }));
+
+test('a generation that was just started can be deleted, and its page goes with it', () =>
+  with_window({}, async (page) => {
+    await drop(page, 'courtyard-walk.mp4');
+    await page.getByRole('button', { name: 'Generate' }).click();
+    await page.getByRole('button', { name: 'Stop' }).waitFor();
+    await update_task(page, { status: 'cancelled', stage: 'cancelled' });
+    await page.getByRole('button', { name: 'Delete…' }).click();
+    await page.getByRole('button', { name: 'Delete', exact: true }).click();
+    await page.getByText('Drop a video or photos here').waitFor();
   }));
 
 test('a report is shown before it is sent', () =>

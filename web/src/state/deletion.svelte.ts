@@ -23,17 +23,18 @@ export function ask_to_delete(entry: Entry) {
 }
 
 export async function delete_it() {
-  const { id } = deletion.entry!.project!;
+  const entry = deletion.entry!;
+  const { id } = entry.project!;
   deletion.running = true;
   deletion.failure = null;
   try {
     await delete_project({ projectId: id });
-    deletion.entry = null;
-    if (view.now.screen === 'project' && view.now.id === id) show({ screen: 'new' });
+    if (deletion.entry === entry) deletion.entry = null;
+    if (view.now.screen === 'project' && entry.is_called(view.now.id)) show({ screen: 'new' });
     void forget_model(id);
     await read_library();
   } catch (refusal) {
-    deletion.failure = failure_of(refusal);
+    [deletion.entry, deletion.failure] = [entry, failure_of(refusal)]; // asked again, if it was put away meanwhile
   }
   deletion.running = false;
 }

@@ -33,7 +33,11 @@ export class Entry {
     return this.project?.id ?? this.task!.task_id;
   }
   get name() {
-    return this.project?.name ?? file_name(this.task!.input_path);
+    return this.project?.name ?? file_name(this.task!.input_path).replace(/\.(mp4|mov)$/i, ''); // as it will be called
+  }
+  // Those who have started a generation know it by its task.
+  is_called(id: string) {
+    return this.project?.id === id || this.task?.task_id === id;
   }
 }
 
@@ -47,7 +51,7 @@ export const library = $state({
 });
 
 export function find_entry(id: string) {
-  return library.entries.find((entry) => entry.project?.id === id || entry.task?.task_id === id);
+  return library.entries.find((entry) => entry.is_called(id));
 }
 
 // The generation that is going on, if there is one: the program makes one model at a time.

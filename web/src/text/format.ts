@@ -31,7 +31,6 @@ export function duration(seconds: number) {
 
 // How long something will take: never more exact than it is known.
 export function forecast(seconds: number) {
-  if (seconds < 50) return t('不到 1 分钟');
   const minutes = Math.max(1, Math.round(seconds / 60));
   if (minutes < 60) return t('{min} 分钟', { min: minutes });
   const rounded = minutes < 600 ? Math.round(minutes / 5) * 5 : Math.round(minutes / 60) * 60;
