@@ -75,6 +75,7 @@ export class Draft {
 
   // Until all of them have been looked at.
   async add(paths: string[]) {
+    this.failure = null;
     const looks: Promise<void>[] = [];
     const known = new Set(this.captures.flatMap((capture) => capture.paths));
     const is_new = [...new Set(paths)].filter((path) => !known.has(path));
@@ -100,6 +101,7 @@ export class Draft {
   }
 
   remove(capture: Capture) {
+    this.failure = null;
     this.captures = this.captures.filter((each) => each !== capture);
     ++capture.looks;
     void this.estimate();
@@ -137,7 +139,7 @@ export class Draft {
       );
     } catch (refusal) {
       if (look !== capture.looks) return;
-      capture.failure = failure_of(refusal);
+      [capture.found, capture.failure] = [null, failure_of(refusal)];
     }
     if (!this.is_looking) void this.estimate();
   }
