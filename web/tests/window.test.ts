@@ -31,6 +31,8 @@ test('the list is searched and walked through by keyboard, and a model goes to t
     await page.keyboard.press('Control+f');
     await page.keyboard.type('BLUE');
     await expect.poll(() => rows.count()).toBe(1);
+    await page.keyboard.press('Enter');
+    await page.getByRole('heading', { name: 'Blue vase' }).waitFor();
     await page.keyboard.press('Escape');
     await expect.poll(() => rows.count()).toBe(5);
 
@@ -58,10 +60,10 @@ test('what somebody else starts appears in the list', () =>
       const started = { ...world.tasks[0], task_id: 'other', project_id: null, input_path: '/a/agent.mp4' };
       world.tasks.unshift(tell({ ...started, status: 'running', stage: 'created' }));
     });
-    await page.getByRole('option', { name: 'agent.mp4' }).click();
+    await page.getByRole('option', { name: 'agent' }).click();
     await page.getByRole('button', { name: 'Stop' }).waitFor();
     await update_task(page, { stage: 'matching' });
-    await page.getByRole('option', { name: 'agent.mp4' }).getByText('Matching pictures').waitFor();
+    await page.getByRole('option', { name: 'agent' }).getByText('Matching pictures').waitFor();
   }));
 
 test('language and appearance hold at once and stay', () =>
@@ -83,4 +85,21 @@ test('a refused setting says why where it stands, and what really holds is shown
     await page.getByRole('button', { name: 'Change…' }).click();
     await page.getByRole('alert').waitFor();
     await page.getByText('/home/ann/Documents/Torvane').first().waitFor();
+  }));
+
+test('what the program refuses is taken back, and quick changes are all kept', () =>
+  with_window({}, async (page) => {
+    await page.getByRole('button', { name: 'Settings' }).click();
+    await page.getByRole('checkbox', { name: 'Agents' }).click();
+    const port = page.getByRole('spinbutton', { name: 'Port' });
+    await port.fill('80');
+    await port.press('Enter');
+    await page.getByRole('alert').waitFor();
+    await expect.poll(() => port.inputValue()).toBe('39877');
+
+    // Leaving the field changes the port while the other change is on its way.
+    await port.fill('5000');
+    await page.getByRole('button', { name: 'Add…' }).click();
+    await page.getByText('/home/ann/Pictures/detail-photos').waitFor();
+    expect((await sent(page, 'set_mcp_settings')).settings.port).toBe(5000);
   }));
