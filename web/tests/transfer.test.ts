@@ -76,7 +76,10 @@ test('each model of a folder is opened, or says why not', () =>
   with_window({}, async (page) => {
     await page.getByRole('button', { name: 'Open a model' }).click();
     await page.getByRole('button', { name: 'Folder…' }).click();
-    await page.getByRole('button', { name: 'Open all 3' }).click();
+    await page.getByRole('button', { name: 'Open all 3' }).waitFor();
+    await page.getByRole('button', { name: 'Open', exact: true }).first().dblclick(); // "Cancel" appears in its place
+    await page.getByRole('region', { name: 'statue' }).getByRole('button', { name: 'Show it' }).waitFor();
+    await page.getByRole('button', { name: 'Open all 2' }).click();
     await page.getByRole('region', { name: 'broken' }).getByRole('alert').waitFor();
     await take_picture(page, 'import');
     await page.getByRole('option', { name: /statue.*131,072/ }).waitFor();
