@@ -2,7 +2,6 @@
 
 #include "json/json.h"
 #include "mcp/protocol.h"
-#include "platform/network.h"
 
 namespace torvane::mcp {
 namespace {
@@ -18,8 +17,7 @@ bool is_admitted(const net::HttpRequest& request, uint16_t port) {
   const auto host = request.header("Host");
   if (host != by_address && host != by_name) return false;
   const auto origin = request.header("Origin");
-  if (origin && *origin != "http://" + by_address && *origin != "http://" + by_name) return false;
-  return platform::is_own_connection(request.peer, request.peer_port, port);
+  return !origin || *origin == "http://" + by_address || *origin == "http://" + by_name;
 }
 
 net::HttpResponse reply(int status, const Value& message) {

@@ -6,8 +6,8 @@
 
 namespace torvane::mcp {
 
-// `port` is the server's own. Refuses other users of this machine and pages of other servers, also
-// those whose host name leads here.
+// `port` is the server's own. Refuses pages of other servers, also those whose host name leads
+// here.
 net::HttpResponse answer_agent(const AgentContext& context, uint16_t port,
                                const net::HttpRequest& request);
 

@@ -46,10 +46,16 @@ struct HttpServer::State {
   std::optional<tcp::acceptor> acceptor;
 
   const CancelToken over;
+  struct Open {
+    int socket;
+    asio::ip::address peer;
+  };
   std::mutex mutex;
-  std::list<int> sockets;  // of the open connections
+  std::list<Open> sockets;  // of the open connections
 
-  void converse(tcp::socket socket, asio::io_context& context, std::list<int>::iterator place);
+  bool hears(const tcp::endpoint& peer) const;
+  bool has_room_for(const asio::ip::address& peer) const;  // with the mutex held
+  void converse(tcp::socket socket, asio::io_context& context, std::list<Open>::iterator place);
   static void listen(const std::shared_ptr<State>& state);
 };
 
@@ -161,15 +167,13 @@ class IncomingBody : public HttpBody {
   bool begun_ = false;
 };
 
-HttpRequest request_of(const Parser& parser, const tcp::endpoint& peer, HttpBody& body) {
+HttpRequest request_of(const Parser& parser, HttpBody& body) {
   const auto& message = parser.get();
   const std::string_view target(message.target().data(), message.target().size());
   const size_t query = std::min(target.find('?'), target.size());
   HttpRequest request{.method = std::string(message.method_string()),
                       .path = std::string(target.substr(0, query)),
                       .query = std::string(target.substr(std::min(query + 1, target.size()))),
-                      .peer = peer.address().to_string(),
-                      .peer_port = peer.port(),
                       .body = body};
   for (const auto& field : message)
     request.headers.push_back({std::string(field.name_string()), std::string(field.value())});
@@ -221,7 +225,7 @@ bool send(Connection& connection, HttpResponse response, bool with_body, bool st
 }
 
 // True when another request may follow.
-bool answer_request(Connection& connection, const HttpHandler& handler, const tcp::endpoint& peer) {
+bool answer_request(Connection& connection, const HttpHandler& handler) {
   Parser parser;
   parser.header_limit(kHeaderLimit);
   parser.body_limit(
@@ -235,7 +239,7 @@ bool answer_request(Connection& connection, const HttpHandler& handler, const tc
     return false;
   }
   IncomingBody body(connection, parser);
-  const HttpRequest request = request_of(parser, peer, body);
+  const HttpRequest request = request_of(parser, body);
   HttpResponse response{.status = 500};
   try {
     response = handler(request);
@@ -247,9 +251,8 @@ bool answer_request(Connection& connection, const HttpHandler& handler, const tc
 }
 
 Result<tcp::acceptor> open_port(asio::io_context& context, const HttpServerSetup& setup) {
-  const asio::ip::address address = setup.all_interfaces
-                                        ? asio::ip::address(asio::ip::address_v4::any())
-                                        : asio::ip::address_v4::loopback();
+  const auto address = setup.callers == Callers::kNetwork ? asio::ip::address_v4::any()
+                                                          : asio::ip::address_v4::loopback();
   error_code error;
   for (const uint16_t port : setup.ports) {
     tcp::acceptor acceptor(context);
@@ -310,17 +313,29 @@ Result<std::unique_ptr<HttpServer>> HttpServer::start(const HttpServerSetup& set
   return std::unique_ptr<HttpServer>(new HttpServer(state, port));
 }
 
+bool HttpServer::State::hears(const tcp::endpoint& peer) const {
+  return setup.callers != Callers::kOwnUser ||
+         platform::is_own_connection(peer.address().to_string(), peer.port(),
+                                     acceptor->local_endpoint().port());
+}
+
+bool HttpServer::State::has_room_for(const asio::ip::address& peer) const {
+  if (sockets.size() >= setup.connections) return false;
+  return setup.callers != Callers::kNetwork ||
+         2 * static_cast<size_t>(std::ranges::count(sockets, peer, &Open::peer)) <
+             setup.connections;
+}
+
 // Until its socket is listed, nobody can end the connection; it is open as long as it is listed.
 void HttpServer::State::converse(tcp::socket socket, asio::io_context& context,
-                                 std::list<int>::iterator place) {
-  error_code error;
-  const tcp::endpoint peer = socket.remote_endpoint(error);
+                                 std::list<Open>::iterator place) {
   // An answer goes out in two parts, and the second would wait until the peer has confirmed the
   // first.
-  if (!error) socket.set_option(tcp::no_delay(true), error);
+  error_code error;
+  socket.set_option(tcp::no_delay(true), error);
   Connection connection(context, std::move(socket), tls ? &*tls : nullptr);
   if (!error && !connection.handshake())
-    while (answer_request(connection, handler, peer)) {
+    while (answer_request(connection, handler)) {
     }
   connection.close();
   std::lock_guard lock(mutex);
@@ -331,11 +346,13 @@ void HttpServer::State::listen(const std::shared_ptr<State>& state) {
   while (!state->over.cancelled()) {
     try {
       const auto context = std::make_shared<asio::io_context>();
-      tcp::socket socket = state->acceptor->accept(*context);
+      tcp::endpoint peer;
+      tcp::socket socket = state->acceptor->accept(*context, peer);
+      if (!state->hears(peer)) continue;
       const std::lock_guard lock(state->mutex);
-      if (state->over.cancelled() || state->sockets.size() >= state->setup.connections) continue;
+      if (state->over.cancelled() || !state->has_room_for(peer.address())) continue;
       platform::keep_from_engines(socket.native_handle());
-      std::list<int> listed = {socket.native_handle()};
+      std::list<Open> listed = {{socket.native_handle(), peer.address()}};
       std::thread([=, place = listed.begin(), socket = std::move(socket)]() mutable {
         state->converse(std::move(socket), *context, place);
       }).detach();
@@ -355,7 +372,7 @@ HttpServer::HttpServer(std::shared_ptr<State> state, uint16_t port)
 HttpServer::~HttpServer() {
   std::lock_guard lock(state_->mutex);
   state_->over.cancel();
-  for (const int socket : state_->sockets) platform::end_connection(socket);
+  for (const State::Open& open : state_->sockets) platform::end_connection(open.socket);
   platform::end_connection(state_->acceptor->native_handle());  // wakes the listener
 }
 

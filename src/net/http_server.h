@@ -31,8 +31,6 @@ struct HttpRequest {
   std::string path, query;  // as they were sent, without the "?" between them
   std::vector<HttpHeader> headers;
   std::optional<uint64_t> body_size;  // as announced
-  std::string peer;                   // its address
-  uint16_t peer_port = 0;
 
   // The first one of this name, whatever its case.
   std::optional<std::string_view> header(std::string_view name) const;
@@ -54,11 +52,19 @@ struct HttpResponse {
 // needs. Then nobody gets its answer.
 using HttpHandler = std::function<HttpResponse(const HttpRequest&)>;
 
+// Who is heard. Others are closed at once, and so take no place.
+enum class Callers {
+  kThisMachine,
+  kOwnUser,  // programs of this machine that run for the same user as this one
+  kNetwork,
+};
+
 struct HttpServerSetup {
   std::vector<uint16_t> ports = {0};  // the first free one; 0 leaves the choice to the system
-  bool all_interfaces = false;        // else only this machine
+  Callers callers = Callers::kThisMachine;
   std::shared_ptr<const TlsIdentity> identity = {};  // without one there is no TLS
-  size_t connections = 64;                           // at once; further ones are closed
+  // At once; further ones are closed. One address of the network has half of them at most.
+  size_t connections = 64;
 };
 
 class HttpServer {

@@ -23,7 +23,8 @@ using testing::StartsWith;
 
 class Client {
  public:
-  explicit Client(uint16_t port) : socket_(context_) {
+  explicit Client(uint16_t port, const char* address = "127.0.0.1")
+      : socket_(context_, {asio::ip::make_address(address), 0}) {
     socket_.connect({asio::ip::address_v4::loopback(), port});
   }
   // All that comes until the server ends the connection.
@@ -98,6 +99,15 @@ TEST(HttpServer, EndsEveryConnectionAndFreesItsPort) {
   server.reset();
   EXPECT_EQ(half.say(""), "");
   EXPECT_TRUE(HttpServer::start({.ports = {port}}, echo));
+}
+
+TEST(HttpServer, LeavesRoomForOtherAddresses) {
+  const auto server =
+      HttpServer::start({.callers = Callers::kNetwork, .connections = 2}, echo).value();
+  const std::string request = "GET / HTTP/1.1\r\nConnection: close\r\n\r\n";
+  const Client greedy(server->port());
+  EXPECT_EQ(Client(server->port()).say(request), "");
+  EXPECT_THAT(Client(server->port(), "127.0.0.2").say(request), StartsWith("HTTP/1.1 200"));
 }
 
 TEST(HttpServer, GoesOnWhenTheSystemGivesNoThread) {

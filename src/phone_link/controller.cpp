@@ -46,9 +46,9 @@ Result<> PhoneLinkController::start_server() {
   const auto store = TRY(open_link_store());
   const auto identity =
       std::make_shared<const net::TlsIdentity>(TRY(store->load_or_create_link_certificate()));
-  auto server =
-      net::HttpServer::start({.ports = setup_.ports, .all_interfaces = true, .identity = identity},
-                             route_phone_link(store));
+  auto server = net::HttpServer::start(
+      {.ports = setup_.ports, .callers = net::Callers::kNetwork, .identity = identity},
+      route_phone_link(store));
   if (!server && server.error().os_error())
     return fail(fmt::format("No free network port between {} and {}.", setup_.ports.front(),
                             setup_.ports.back()));
