@@ -9,49 +9,25 @@ namespace {
 
 constexpr uint64_t kDay = 86'400'000;  // in milliseconds; longer ones count as one
 
-std::optional<Stage> counted_stage(PipelineStage stage) {
-  switch (stage) {
-    case PipelineStage::kProbingVideo:
-      return Stage::kProbingVideo;
-    case PipelineStage::kExtractingFrames:
-      return Stage::kExtractingFrames;
-    case PipelineStage::kExtractingFeatures:
-      return Stage::kExtractingFeatures;
-    case PipelineStage::kMatching:
-      return Stage::kMatching;
-    case PipelineStage::kReconstructing:
-      return Stage::kReconstructing;
-    case PipelineStage::kValidatingReconstruction:
-      return Stage::kValidatingReconstruction;
-    case PipelineStage::kTrainingSplats:
-      return Stage::kTrainingSplats;
-    case PipelineStage::kExporting:
-      return Stage::kExporting;
-    default:
-      return std::nullopt;
-  }
-}
-
-std::optional<uint64_t>& duration_of(Stage stage, StageDurations& durations) {
-  switch (stage) {
-    case Stage::kProbingVideo:
-      return durations.probing_video;
-    case Stage::kExtractingFrames:
-      return durations.extracting_frames;
-    case Stage::kExtractingFeatures:
-      return durations.extracting_features;
-    case Stage::kMatching:
-      return durations.matching;
-    case Stage::kReconstructing:
-      return durations.reconstructing;
-    case Stage::kValidatingReconstruction:
-      return durations.validating_reconstruction;
-    case Stage::kTrainingSplats:
-      return durations.training_splats;
-    default:
-      return durations.exporting;
-  }
-}
+// The stages that are told, and where their durations stand.
+struct CountedStage {
+  PipelineStage of_run;
+  Stage name;
+  std::optional<uint64_t> StageDurations::*duration;
+};
+constexpr CountedStage kCountedStages[] = {
+    {PipelineStage::kProbingVideo, Stage::kProbingVideo, &StageDurations::probing_video},
+    {PipelineStage::kExtractingFrames, Stage::kExtractingFrames,
+     &StageDurations::extracting_frames},
+    {PipelineStage::kExtractingFeatures, Stage::kExtractingFeatures,
+     &StageDurations::extracting_features},
+    {PipelineStage::kMatching, Stage::kMatching, &StageDurations::matching},
+    {PipelineStage::kReconstructing, Stage::kReconstructing, &StageDurations::reconstructing},
+    {PipelineStage::kValidatingReconstruction, Stage::kValidatingReconstruction,
+     &StageDurations::validating_reconstruction},
+    {PipelineStage::kTrainingSplats, Stage::kTrainingSplats, &StageDurations::training_splats},
+    {PipelineStage::kExporting, Stage::kExporting, &StageDurations::exporting},
+};
 
 // Of all captures together; nothing where some are pictures.
 std::optional<double> input_seconds(const pipeline::PipelineStateFile& state) {
@@ -72,12 +48,12 @@ class RunStatistics : public tasks::RunObserver {
   }
 
   void hear(const activity::PipelineEvent& event) override {
-    const auto stage = counted_stage(event.stage);
-    if (event.kind != activity::EventKind::kStage || !stage) return;
-    latest_ = *stage;
+    const auto stage = std::ranges::find(kCountedStages, event.stage, &CountedStage::of_run);
+    if (event.kind != activity::EventKind::kStage || stage == std::end(kCountedStages)) return;
+    latest_ = stage->name;
     const bool complete = event.stage_progress.value_or(0) >= 99.999F;
-    if (open_ && open_->stage != *stage) close_stage(event.elapsed_ms);
-    if (!open_) open_ = OpenStage{*stage, event.elapsed_ms, !complete};
+    if (open_ && open_->stage != stage) close_stage(event.elapsed_ms);
+    if (!open_) open_ = OpenStage{stage, event.elapsed_ms, !complete};
     const bool more_follows = event.substage == "panoramaTrainingValidation" ||
                               event.substage == "panoramaTrainingPreparation";
     if (complete && !more_follows) close_stage(event.elapsed_ms);
@@ -130,7 +106,7 @@ class RunStatistics : public tasks::RunObserver {
 
  private:
   struct OpenStage {
-    Stage stage;
+    const CountedStage* stage;
     uint64_t start;  // in milliseconds of the run
     bool counts;     // it was not found finished
   };
@@ -139,10 +115,10 @@ class RunStatistics : public tasks::RunObserver {
     if (!open_) return;
     const uint64_t taken = end - std::min(end, open_->start);
     if (open_->counts) {
-      auto& duration = duration_of(open_->stage, durations_);
+      auto& duration = durations_.*open_->stage->duration;
       duration = duration.value_or(0) + taken;
     }
-    statistics_.send(StageCompleted{open_->stage, std::min(taken, kDay)});
+    statistics_.send(StageCompleted{open_->stage->name, std::min(taken, kDay)});
     open_.reset();
   }
 
