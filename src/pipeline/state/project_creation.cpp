@@ -137,6 +137,17 @@ Result<> copy_images(const std::vector<Path>& images, const ProjectPaths& paths,
   return project::save_json_document(paths.source_dir / "image-origins.json", origins);
 }
 
+// A phone's capture has the title that its user has given. It stands beside the files, and the
+// folder is named by time, title and id.
+std::string name_of_capture(const Path& path, bool is_video) {
+  for (const Path& folder : {path, path.parent_path()}) {
+    const auto session = json::read_file<json::Value>(folder / ".torvane-session.json");
+    const json::Value* title = session ? session->find("title") : nullptr;
+    if (title && title->string() && !title->string()->empty()) return *title->string();
+  }
+  return shown(is_video ? path.stem() : path.filename());
+}
+
 }  // namespace
 
 Result<std::optional<ProjectMetadata>> adopt_project_creation(const ProjectCreationIntent& intent) {
@@ -179,11 +190,8 @@ Result<CreatedProject> create_project_from_source(
   project.input_type = video ? ProjectInputType::kVideo : ProjectInputType::kImages;
   if (video) project.source_path = video->path;
   if (folder) project.source_path = folder->path;
-  if (project.name.empty()) {
-    project.name = video    ? shown(video->path.stem())
-                   : folder ? shown(tidy(folder->path).filename())
-                            : "images";
-  }
+  if (project.name.empty())
+    project.name = picked ? "images" : name_of_capture(tidy(*project.source_path), video);
   if (project.folder_name.empty()) {
     project.folder_name = local_time_name(now()) + '_' + project::project_folder_name(project.name);
   }

@@ -143,6 +143,26 @@ TEST_F(ProjectCreation, StartsFromAVideo) {
   EXPECT_THAT(*platform::list_folder(root), SizeIs(1)) << "a refusal leaves no folder";
 }
 
+TEST_F(ProjectCreation, CallsAPhonesCaptureByItsTitle) {
+  const Path capture = temporary.path() / "20270131-101500_Teapot_1a2b3c4d";
+  ASSERT_TRUE(platform::create_folders(capture / "cutout"));
+  for (const char* name : {"cutout/a.png", "cutout/b.png"})
+    ASSERT_TRUE(platform::write_new_file(capture / name, media::fixtures::png({64, 48})));
+  ASSERT_TRUE(platform::write_new_file(capture / "IMG_1.mp4", "x"));
+  project.intent.reset();
+  project.name.clear();
+  const auto names = [&] {
+    std::vector<std::string> names;
+    for (const InputSource& source : std::initializer_list<InputSource>{
+             {ImageFolder{capture / "cutout"}}, {VideoFile{capture / "IMG_1.mp4"}}})
+      names.push_back(create_project_from_source(source, {}, project, {})->metadata.name);
+    return names;
+  };
+  EXPECT_THAT(names(), ElementsAre("cutout", "IMG_1"));
+  ASSERT_TRUE(platform::write_new_file(capture / ".torvane-session.json", R"({"title":"Teapot"})"));
+  EXPECT_THAT(names(), ElementsAre("Teapot", "Teapot"));
+}
+
 TEST_F(ProjectCreation, ProjectsMadeAtTheSameMomentGetFoldersOfTheirOwn) {
   project.intent.reset();
   project.folder_name = "walk";
