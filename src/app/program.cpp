@@ -22,6 +22,7 @@
 #include "project/folders.h"
 #include "statistics/run_statistics.h"
 #include "tasks/generation_work.h"
+#include "wording/failure.h"
 
 namespace torvane::app {
 namespace {
@@ -115,7 +116,9 @@ gboolean quit(gpointer) {
 
 Result<> run() {
   const Path folder = project::app_data_dir().value_or(".");
-  const auto first = TRY(platform::FirstInstance::become(folder));
+  const auto become = platform::FirstInstance::become(folder);
+  if (!become) return fail(become.error().about(folder));
+  const auto& first = *become;
   if (!first) return {};
 
   const engines::EnginePaths engines = engines::resolve_engine_dir();
@@ -151,6 +154,19 @@ int report(const std::string& failure) {
   return EXIT_FAILURE;
 }
 
+// Who starts the program from a menu sees no terminal.
+int report_in_window(const Error& failure) {
+  const int status = report("failed to run Torvane: " + failure.text());
+  const wording::Failure told = wording::explain(failure, language());
+  GtkWidget* window = gtk_message_dialog_new(nullptr, GTK_DIALOG_MODAL, GTK_MESSAGE_ERROR,
+                                             GTK_BUTTONS_CLOSE, "%s", told.sentence.c_str());
+  gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(window), "%s",
+                                           told.next_step.c_str());
+  gtk_window_set_title(GTK_WINDOW(window), "Torvane");
+  gtk_dialog_run(GTK_DIALOG(window));
+  return status;
+}
+
 }  // namespace
 
 int run_desktop_program(int count, char** arguments) {
@@ -164,8 +180,7 @@ int run_desktop_program(int count, char** arguments) {
   g_set_prgname("app.torvane.desktop");
   if (!gtk_init_check(&count, &arguments)) return report(in_words(kNoDisplay));
   const Result<> result = run();
-  const int status =
-      result ? EXIT_SUCCESS : report("failed to run Torvane: " + result.error().text());
+  const int status = result ? EXIT_SUCCESS : report_in_window(result.error());
   std::fflush(nullptr);
   std::_Exit(status);  // threads of commands may still work, and nothing waits for them
 }

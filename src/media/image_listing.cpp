@@ -43,6 +43,11 @@ bool is_supported_image_file(const Path& path) {
   return extension == ".jpg" || extension == ".jpeg" || extension == ".png";
 }
 
+bool is_supported_video_file(const Path& path) {
+  const std::string extension = lower_ascii(path.extension().native());
+  return extension == ".mp4" || extension == ".mov";
+}
+
 bool is_folder_picture(const Path& file) {
   if (!is_supported_image_file(file) || file.filename().native().starts_with("._")) return false;
   const auto status = platform::link_status(file);

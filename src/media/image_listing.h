@@ -1,5 +1,5 @@
-// Which files of a folder are pictures, and in what order they are numbered, shown to COLMAP and
-// hashed everywhere in the system.
+// Which files are pictures and videos, and in what order a folder's pictures are numbered, shown to
+// COLMAP and hashed everywhere in the system.
 #pragma once
 
 #include <compare>
@@ -12,6 +12,8 @@ namespace torvane::media {
 
 // By its extension: jpg, jpeg or png in any letter case.
 bool is_supported_image_file(const Path& path);
+// So are mp4 and mov.
+bool is_supported_video_file(const Path& path);
 
 // Counts as one of its folder's pictures. Links and folders don't, nor does "._a.jpg", in which a
 // Mac keeps its notes on "a.jpg" where the disk has no other place for them.

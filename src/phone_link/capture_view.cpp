@@ -1,7 +1,6 @@
 #include "phone_link/capture_view.h"
 
 #include "media/image_listing.h"
-#include "pipeline/inputs/material_screening.h"
 #include "platform/files.h"
 
 namespace torvane::phone_link {
@@ -29,7 +28,7 @@ CaptureView build_capture_view(const CaptureSession& session) {
   for (const SessionFile& file : session.files) {
     view.total_bytes += file.size;
     view.photo_count += media::is_supported_image_file(file.name);
-    if (pipeline::is_supported_video_file(file.name))
+    if (media::is_supported_video_file(file.name))
       view.input_paths.push_back(shown(session.folder / file.name));
   }
   if (view.photo_count > 0 && count_pictures(cutout_folder(session)) >= view.photo_count)

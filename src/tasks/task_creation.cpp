@@ -1,8 +1,8 @@
 // From a request to a task: checked, and never made twice.
 #include "base/text.h"
 #include "json/json.h"
+#include "media/image_listing.h"
 #include "pipeline/inputs/input_paths.h"
-#include "pipeline/inputs/material_screening.h"
 #include "pipeline/inputs/request_validation.h"
 #include "platform/random.h"
 #include "presets/current_config.h"
@@ -36,7 +36,7 @@ ServiceResult<Value> normal_parameters(const RequestParameters& request) {
 
 ServiceResult<ProjectInputType> check_input_path(const Path& path) {
   if (platform::is_folder(path)) return ProjectInputType::kImages;
-  if (!pipeline::is_supported_video_file(path))
+  if (!media::is_supported_video_file(path))
     return fail("INVALID_INPUT", "仅支持 MP4/MOV 或图片目录");
   return ProjectInputType::kVideo;
 }

@@ -124,8 +124,11 @@ TEST_F(Failures, SayWhatWhichFileAndWhatNext) {
        "这里的 JPG 或 PNG 图片不到 2 张：@/phone\n这里有 HEIC 图片，但只能使用 JPG 和 "
        "PNG。请将它们另存"
        "为 JPG，然后再试一次。"},
-      {"generate videos", "There are fewer than 2 JPG or PNG pictures here: @/videos",
-       "这里的 JPG 或 PNG 图片不到 2 张：@/videos"},
+      {"generate videos",
+       "There are fewer than 2 JPG or PNG pictures here: @/videos\nThis folder holds videos. "
+       "Choose the videos themselves instead.",
+       "这里的 JPG 或 PNG 图片不到 2 "
+       "张：@/videos\n这个文件夹里是视频。请直接选择这些视频，而不是文件夹。"},
       {"generate damaged",
        "This picture can't be read: @/damaged/1.jpg\nCopy it again or remove it, then try again.",
        "无法读取这张图片：@/damaged/1.jpg\n请重新复制或移除它，然后再试一次。"},

@@ -29,7 +29,9 @@ struct Gpu {
   std::optional<GpuSelection> selection;
 };
 
-Result<std::string> inspection(const Captures& captures, const Gpu& gpu) {
+Result<std::string> inspection(Captures captures, const Gpu& gpu) {
+  for (auto& analysis : captures.analyses)  // a picture is nothing to read
+    if (auto& detection = analysis.projection_detection) detection->preview_jpeg.clear();
   json::Value cards = TRY(json::to_value(gpu.cards));
   cards.set("selection", TRY(json::to_value(gpu.selection)));
   json::Value found = json::Object();

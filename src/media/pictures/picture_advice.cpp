@@ -55,6 +55,8 @@ std::string advice_for_folder(const Path& folder) {
       return fmt::format(
           "这里有 {} 图片，但只能使用 JPG 和 PNG。请将它们另存为 JPG，然后再试一次。", format);
   }
+  if (std::ranges::any_of(names, is_supported_video_file))
+    return "这个文件夹里是视频。请直接选择这些视频，而不是文件夹。";
   return "";
 }
 

@@ -10,8 +10,8 @@ namespace torvane::media {
 // For a picture that can't be read: programs and phones save other formats under the name of a JPG.
 std::string advice_for_picture(const Path& picture);
 
-// For a folder without pictures: they may lie in folders inside it, or have another format. Empty
-// where nothing is known.
+// For a folder without pictures: they may lie in folders inside it, have another format or be
+// videos. Empty where nothing is known.
 std::string advice_for_folder(const Path& folder);
 
 }  // namespace torvane::media

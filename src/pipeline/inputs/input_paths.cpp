@@ -39,7 +39,7 @@ Result<ProjectInputType> classify_dropped_input(const Path& path) {
   const auto status = platform::file_status(path);
   if (!status) return fail("拖入的素材不存在或无法访问：" + status.error().detail());
   if (status->is_folder()) return ProjectInputType::kImages;
-  if (status->is_regular() && is_supported_video_file(path)) return ProjectInputType::kVideo;
+  if (status->is_regular() && media::is_supported_video_file(path)) return ProjectInputType::kVideo;
   if (status->is_regular() && media::is_supported_image_file(path))
     return fail("请拖入包含 JPG、JPEG 或 PNG 的文件夹，不支持单张图片");
   return fail("仅支持 MP4/MOV 视频文件或图片文件夹");
@@ -58,7 +58,7 @@ Result<std::vector<MaterialInput>> classify_input_paths(const std::vector<Path>&
       materials.push_back(material(ImageFolder{path}));
     } else if (platform::is_file(path) && media::is_supported_image_file(path)) {
       pictures.paths.push_back(path);
-    } else if (platform::is_file(path) && is_supported_video_file(path)) {
+    } else if (platform::is_file(path) && media::is_supported_video_file(path)) {
       materials.push_back(material(VideoFile{path}));
     } else {
       return fail(Error::unsupported_path(path));
@@ -128,7 +128,8 @@ Result<std::vector<Path>> normalize_input_paths(const GenerationInputs& inputs) 
         !item.id.empty() && item.id.size() <= kLongestId && item.id != kSourceProjectId;
     if (!valid || !ids.insert(item.id).second) return duplicate();
     if (const auto* video = std::get_if<VideoFile>(&item.source.value))
-      if (!is_supported_video_file(video->path)) return fail(Error::unsupported_path(video->path));
+      if (!media::is_supported_video_file(video->path))
+        return fail(Error::unsupported_path(video->path));
     for (const Path& path : given_paths(item.source)) {
       const Path real = TRY_CONTEXT(platform::real_path(path), "path=" + shown(path));
       if (!known.insert(real).second) return duplicate();

@@ -59,11 +59,6 @@ Result<bool> has_two_pictures(const Path& folder) {
 
 }  // namespace
 
-bool is_supported_video_file(const Path& path) {
-  const std::string extension = lower_ascii(path.extension().native());
-  return extension == ".mp4" || extension == ".mov";
-}
-
 Result<bool> probe_colmap_data(const Path& path) {
   if (!TRY(platform::file_status(path)).is_folder()) return is_colmap_file(path);
   std::vector<Path> candidates = {path, path / "sparse"};
@@ -88,7 +83,7 @@ Result<> screen_material_paths(const std::vector<Path>& paths) {
       if (!TRY(has_two_pictures(path))) return unsupported(path);
     } else if (media::is_supported_image_file(path)) {
       single_pictures.push_back(path);
-    } else if (!is_supported_video_file(path)) {
+    } else if (!media::is_supported_video_file(path)) {
       return unsupported(path);
     }
   }

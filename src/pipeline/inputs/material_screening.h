@@ -8,8 +8,6 @@
 
 namespace torvane::pipeline {
 
-bool is_supported_video_file(const Path& path);
-
 // The path is a file of a COLMAP reconstruction, or a folder that holds one.
 Result<bool> probe_colmap_data(const Path& path);
 
