@@ -3,6 +3,7 @@
 #include "json/json.h"
 #include "media/image_listing.h"
 #include "pipeline/inputs/input_paths.h"
+#include "pipeline/inputs/material_screening.h"
 #include "pipeline/inputs/request_validation.h"
 #include "platform/random.h"
 #include "presets/current_config.h"

@@ -30,8 +30,8 @@ struct Gpu {
 };
 
 Result<std::string> inspection(Captures captures, const Gpu& gpu) {
-  for (auto& analysis : captures.analyses)  // a picture is nothing to read
-    if (auto& detection = analysis.projection_detection) detection->preview_jpeg.clear();
+  for (auto& analysis : captures.analyses)
+    analysis.projection_detection.preview_jpeg.clear();  // a picture is nothing to read
   json::Value cards = TRY(json::to_value(gpu.cards));
   cards.set("selection", TRY(json::to_value(gpu.selection)));
   json::Value found = json::Object();
