@@ -54,10 +54,15 @@ test.each([
 
     const middle = { x: 0, y: 200, width: 390, height: 300 }; // nothing but the model
     const picture = () => page.screenshot({ clip: middle });
-    const first = await picture();
-    expect(new Set(first).size).toBeGreaterThan(100); // not one colour
+    let first = await picture();
+    const rests = async () => {
+      const before = first;
+      first = await picture();
+      return first.equals(before) && new Set(first).size > 100; // not one colour
+    };
+    await expect.poll(rests).toBe(true);
     await page.getByRole('button', { name: 'Play', exact: true }).click();
-    await expect.poll(async () => first.equals(await picture()), { timeout: 30_000 }).toBe(false);
+    await expect.poll(async () => first.equals(await picture())).toBe(false);
   } finally {
     await browser.close();
     remove();

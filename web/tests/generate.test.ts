@@ -1,6 +1,6 @@
 // From a drop to a model, as people do it.
 import { expect, test } from 'vitest';
-import { drop, sent, update_task, use_browser, with_window } from './window';
+import { calls, drop, happen, sent, update_task, use_browser, with_window } from './window';
 
 use_browser();
 
@@ -101,12 +101,16 @@ test('why captures cannot be added to a model is told in the language of the use
 
 test('a generation that has stopped stays so, also when an older list arrives afterwards', () =>
   with_window({ scene: 'slow_list' }, async (page) => {
+    const lists = async () => (await calls(page)).filter(({ name }) => name === 'get_project_overview').length;
+    await happen(page, 'list-arrived');
     await page.getByRole('option', { name: 'Courtyard walk' }).click();
     await update_task(page, { status: 'cancelling' });
     await update_task(page, { status: 'cancelled', stage: 'cancelled' });
     await page.getByRole('button', { name: 'Continue' }).waitFor();
-    const runs_again = page.getByRole('button', { name: 'Stop' }).waitFor({ timeout: 1000 });
-    await expect(runs_again).rejects.toThrow('Timeout');
+    expect(await lists()).toBe(2);
+    await happen(page, 'list-arrived');
+    await expect.poll(lists).toBe(3); // the older one has been read
+    expect(await page.getByRole('button', { name: 'Stop' }).count()).toBe(0);
   }));
 
 test('a generation is followed, stopped and continued, and the model opens when it is done', () =>

@@ -52,17 +52,20 @@ test('a model opens upright where its capture was taken, the nearest things in f
       const [box, letter, ball, sky] = await colours(page, [[0.28, 0.55], [0.468, 0.55], [0.7, 0.45], [0.1, 0.1]]);
       return red(box!) && yellow(letter!) && blue(ball!) && dark(sky!);
     };
-    expect(await is_shown()).toBe(true);
+    await expect.poll(is_shown).toBe(true);
     // The graphics card goes away for a moment, as after a sleep.
     await page.evaluate(async () => {
-      const card = document.querySelector('canvas')!.getContext('webgl2')!.getExtension('WEBGL_lose_context')!;
+      const canvas = document.querySelector('canvas')!;
+      const card = canvas.getContext('webgl2')!.getExtension('WEBGL_lose_context')!;
+      const lost = new Promise((done) => canvas.addEventListener('webglcontextlost', done));
       card.loseContext();
-      await new Promise((done) => setTimeout(done, 100));
-      card.restoreContext();
+      await lost;
+      setTimeout(() => card.restoreContext());
     });
-    await page.getByRole('progressbar').waitFor();
+    const readings = async () => (await calls(page)).filter(({ name }) => name === 'prepare_gaussian_preview').length;
+    await expect.poll(readings).toBe(2);
     await page.getByRole('toolbar', { name: 'Tools' }).waitFor();
-    expect(await is_shown()).toBe(true);
+    await expect.poll(is_shown).toBe(true);
   }));
 
 // Takes a handle as soon as it stands still.
@@ -258,5 +261,5 @@ test('nothing is kept of a model that is deleted while it is open', () =>
     await page.getByRole('option', { name: 'Garden pavilion' }).press('Delete');
     await page.getByRole('button', { name: 'Delete', exact: true }).click();
     await expect.poll(() => sent(page, 'release_gaussian_preview')).toBeDefined();
-    expect(await kept()).not.toContain(id);
+    await expect.poll(kept).not.toContain(id);
   }));

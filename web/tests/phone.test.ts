@@ -1,7 +1,7 @@
 // The phone link as its screen steers it.
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { calls, drop, sent, use_browser, with_window } from './window';
+import { calls, drop, happen, hold_work, sent, use_browser, with_window } from './window';
 
 use_browser();
 
@@ -36,17 +36,30 @@ test('why the link cannot be switched on stays to be read', () =>
     await page.getByRole('button', { name: 'Turn on' }).click();
     const asked = (await calls(page)).length;
     await expect.poll(async () => (await calls(page)).length).toBeGreaterThan(asked + 2);
-    await page.getByRole('alert').getByText('No free network port').waitFor({ timeout: 1000 });
+    await page.getByRole('alert').getByText('No free network port').waitFor();
   }));
 
 test('the background of photos is removed, and that can be stopped', () =>
   with_window({ scene: 'phone' }, async (page) => {
     await phone(page);
     const remove = page.getByRole('button', { name: 'Remove background' });
+    await hold_work(page, true);
     await remove.click();
     await page.getByText(/Removing the background: \d+ of 36/).waitFor();
     await page.getByRole('button', { name: 'Cancel' }).click();
+    await hold_work(page, false);
     await remove.click();
     await page.getByText('without background').waitFor();
     expect(await remove.count()).toBe(0);
+  }));
+
+test('why a background could not be removed is told to those who have left meanwhile', () =>
+  with_window({ scene: 'no_memory_for_cutout' }, async (page) => {
+    await phone(page);
+    await page.getByRole('button', { name: 'Remove background' }).click();
+    await page.getByRole('button', { name: 'Settings' }).click();
+    await page.getByRole('heading', { name: 'Settings' }).waitFor();
+    await happen(page, 'cutout-failed');
+    await phone(page);
+    await page.getByRole('alert').getByText('Not enough memory').waitFor();
   }));

@@ -1,6 +1,6 @@
 // What the makers are told: nothing that the user hasn't read or has not agreed to.
 import { expect, test } from 'vitest';
-import { sent, use_browser, with_window } from './window';
+import { happen, sent, use_browser, with_window } from './window';
 
 use_browser();
 
@@ -10,7 +10,7 @@ test('a report can be sent when all of it is shown', () =>
     await page.getByRole('button', { name: 'Send report…' }).click();
     const send = page.getByRole('button', { name: 'Send', exact: true });
     expect(await send.isDisabled()).toBe(true);
-    await page.evaluate(() => dispatchEvent(new Event('report-ready')));
+    await happen(page, 'report-ready');
     await page.locator('dialog pre').waitFor();
     expect(await sent(page, 'send_error_report')).toBeUndefined();
     await send.click();

@@ -1,7 +1,7 @@
 // Models on their way out of the program and into it. Encoders and decoders are the real ones.
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { sent, take_picture, use_browser, with_window } from './window';
+import { hold_work, sent, take_picture, use_browser, with_window } from './window';
 
 use_browser();
 
@@ -36,14 +36,24 @@ test('a web page begins with what is on the screen, in the user’s language', (
 
 test('a cancelled export ends in the program too, and the next one begins', () =>
   sharing(async (page) => {
-    const hold = (holds: boolean) => page.evaluate((holds) => ((globalThis as any).stand_in.world.holds_exports = holds), holds);
-    await hold(true);
+    await hold_work(page, true);
     await page.getByRole('button', { name: 'SOG' }).click();
     await page.getByRole('button', { name: 'Cancel' }).click();
-    await hold(false);
+    await hold_work(page, false);
     await page.getByRole('button', { name: 'Compressed PLY' }).click();
     await page.getByText('edit.compressed.ply').waitFor();
     expect(await sent(page, 'cancel_gaussian_model_export')).toBeTruthy();
+  }));
+
+test('nobody is offered to cancel the copy of the original, which the program makes in one go', () =>
+  sharing(async (page) => {
+    await hold_work(page, true);
+    await page.getByRole('button', { name: 'Original PLY' }).click();
+    await page.getByRole('progressbar', { name: 'Original PLY' }).waitFor();
+    await take_picture(page, 'share-original');
+    expect(await page.getByRole('button', { name: 'Cancel' }).count()).toBe(0);
+    await hold_work(page, false);
+    await page.getByRole('button', { name: 'Show in folder' }).waitFor();
   }));
 
 test('another model opens when the export has ended', () =>
@@ -84,4 +94,16 @@ test('each model of a folder is opened, or says why not', () =>
     await take_picture(page, 'import');
     await page.getByRole('option', { name: /statue.*131,072/ }).waitFor();
     await page.getByRole('option', { name: /old-mill.*20,000/ }).waitFor();
+  }));
+
+test('models that wait to be opened are still there when another was added', () =>
+  with_window({}, async (page) => {
+    await page.getByRole('button', { name: 'Open a model' }).click();
+    await page.getByRole('button', { name: 'Folder…' }).click();
+    await page.getByRole('button', { name: 'Open all 3' }).waitFor();
+    await page.getByRole('button', { name: 'Files…' }).click();
+    await page.getByRole('heading', { name: 'old-mill' }).waitFor();
+    await page.keyboard.press('Control+n');
+    await page.getByRole('button', { name: 'Open a model' }).click();
+    await page.getByRole('button', { name: 'Open all 3' }).waitFor();
   }));

@@ -67,14 +67,25 @@ export async function change_window(page: Page, language: 'zh' | 'en', theme: 'l
   await set_window(theme, size);
   await page.evaluate((language) => ((globalThis as any).stand_in.preferences.language = language), language);
   await page.waitForFunction((lang) => document.documentElement.lang.startsWith(lang), language);
-  // Failures are asked for anew.
-  await page.evaluate(() => new Promise((done) => setTimeout(done, 50)));
+  // Failures are explained anew.
+  const other_language = language === 'zh' ? /^\P{Script=Han}+$/u : /\p{Script=Han}/u;
+  await expect.poll(() => page.locator('[role=alert] p:first-child').filter({ hasText: other_language }).allInnerTexts()).toEqual([]);
 }
 
 // What the user would drop on the window.
 export function drop(page: Page, ...names: string[]) {
   const paths = names.map((name) => `/home/ann/${name}`);
   return page.evaluate((paths) => dispatchEvent(new CustomEvent('files-dropped', { detail: { paths } })), paths);
+}
+
+// Whether what takes the program long goes on.
+export function hold_work(page: Page, holds: boolean) {
+  return page.evaluate((holds) => ((globalThis as any).stand_in.world.holds_work = holds), holds);
+}
+
+// What the page waits for in some scenes.
+export function happen(page: Page, event: string) {
+  return page.evaluate((event) => dispatchEvent(new Event(event)), event);
 }
 
 // What the program was asked, in its order.

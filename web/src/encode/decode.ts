@@ -78,8 +78,8 @@ export async function decode(source: Source, write: Write, tell: Tell): Promise<
     throw new Error(is_text ? '这是文本格式的 PLY。请将它另存为二进制格式。' : '文件已损坏，或不是支持的格式。', { cause: failure });
   });
   const found = facts(model!.meta);
-  if (['position', 'geometric', 'color'].some((layer) => !model!.meta.availableLayers.has(layer as never)))
-    throw new Error('文件中没有高斯模型。');
+  const has = (layer: string) => model!.meta.availableLayers.has(layer as never);
+  if (!found.splatCount || !['position', 'geometric', 'color'].every(has)) throw new Error('文件中没有高斯模型。');
   if (found.model === '2dgs' || found.shBands > 3) return found;
 
   const bytes = found.splatCount * (14 + ((found.shBands + 1) ** 2 - 1) * 3) * 4;

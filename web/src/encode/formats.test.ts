@@ -133,9 +133,10 @@ describe('a PLY from elsewhere', () => {
   });
 
   test.each([
-    ['text', ply('ascii', 'float x,float y,float z', Buffer.from('1 2 3\n'))],
-    ['a mesh', ply('binary_little_endian', 'float x,float y,float z', new Uint8Array(12))],
-  ])('is refused when it is %s', async (_what, bytes) => {
-    await expect(read_back('ply', bytes)).rejects.toThrow();
+    ['text', ply('ascii', 'float x,float y,float z', Buffer.from('1 2 3\n')), '文本格式'],
+    ['a mesh', ply('binary_little_endian', 'float x,float y,float z', new Uint8Array(12)), '没有高斯模型'],
+    ['empty', make_scene(0), '没有高斯模型'],
+  ])('is refused when it is %s', async (_what, bytes, why) => {
+    await expect(read_back('ply', bytes)).rejects.toThrow(why);
   });
 });

@@ -35,6 +35,10 @@ export class Export {
   get is_running() {
     return !this.made && !this.failure;
   }
+  // The program copies a file in one go.
+  get can_be_cancelled() {
+    return this.form !== 'original';
+  }
 
   answer(yes: boolean) {
     this.question?.answer(yes);

@@ -66,7 +66,7 @@ export async function choose_models(kind: 'file' | 'folder') {
 export async function look_into(selections: GaussianImportSelection[]) {
   imports.looking = true;
   imports.failure = null;
-  imports.all = imports.all.filter(({ state }) => state === 'waiting' || state === 'running');
+  imports.all = imports.all.filter(({ state, failure }) => state !== 'done' && !failure);
   const found: Import[] = [];
   for (const { selectionId } of selections) {
     try {

@@ -1,6 +1,6 @@
 // A phone link with two phones and what they have sent.
 import type { CaptureView, PhoneLinkStatus } from '../records';
-import { id } from './world';
+import { id, world } from './world';
 
 function capture(number: number, title: string, more: Partial<CaptureView> = {}): CaptureView {
   const folder = `/home/ann/Documents/Torvane/Phone captures/${title}`;
@@ -58,7 +58,7 @@ async function cut_out({ sessionId }: { sessionId: string }) {
   const tell = (phase: string, done: number, total: number) =>
     dispatchEvent(new CustomEvent('phone-link://cutout', { detail: { sessionId, phase, done, total, message: null } }));
   cancelled = false;
-  for (let done = 1; done <= photoCount; ++done) {
+  for (let done = 1; done <= photoCount; done += world.holds_work ? 0 : 1) {
     await new Promise((next) => setTimeout(next, 100));
     if (cancelled) return void tell('cancelled', 0, 0);
     tell('photos', done, photoCount);

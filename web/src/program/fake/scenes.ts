@@ -118,6 +118,13 @@ export const scenes: Record<string, () => void> = {
       throw 'No free network port between 47820 and 47829.';
     };
   },
+  no_memory_for_cutout() {
+    scenes.phone!();
+    answers.phone_link_cutout = async () => {
+      await new Promise((failed) => addEventListener('cutout-failed', failed));
+      throw 'Not enough memory to remove the background.';
+    };
+  },
   no_network() {
     phone_link.running = true;
     phone_link.hosts = [];
@@ -136,13 +143,13 @@ export const scenes: Record<string, () => void> = {
     const names = ['courtyard-walk.mp4', 'broken.mp4', 'mixed-sizes', 'notes.txt', 'few-photos', 'insta.mp4'];
     world.chosen = names.map((name) => `/home/ann/${name}`);
   },
-  // Each answer tells how things were when it was asked for.
+  // Each answer tells how things were when it was asked for, and arrives when the test says so.
   slow_list() {
     scenes.running!();
     const read = answers.get_project_overview!;
     answers.get_project_overview = async (...asked) => {
       const answer = structuredClone(await read(...asked));
-      await new Promise((done) => setTimeout(done, 300));
+      await new Promise((arrived) => addEventListener('list-arrived', arrived, { once: true }));
       return answer;
     };
   },

@@ -8,6 +8,10 @@ export const reports: ExecutorUpdate[] = []; // of work for agents
 let file = new Uint8Array();
 let format: ModelFormat = 'ply';
 
+async function until_work_goes_on() {
+  while (world.holds_work) await new Promise((go_on) => setTimeout(go_on, 50));
+}
+
 const piece = (bytes: Uint8Array, headers: Headers) => {
   const offset = Number(headers.get('x-kestrano-offset'));
   return bytes.slice(offset, offset + Number(headers.get('x-kestrano-length'))).buffer;
@@ -49,7 +53,7 @@ export const transfer = {
   prepare_gaussian_model_export: () => ({ exportId: session, fileSize: scene.length, splatCount: 30_000, shBands: 1 }),
   start_gaussian_model_encoding: () => names[format],
   async read_gaussian_model_export_chunk(_body: never, headers: Headers) {
-    while (world.holds_exports) await new Promise((go_on) => setTimeout(go_on, 50));
+    await until_work_goes_on();
     return piece(headers.get('x-kestrano-export-file') === 'output' ? file : scene, headers);
   },
   write_gaussian_model_export_chunk: append,
@@ -60,7 +64,7 @@ export const transfer = {
   },
   cancel_gaussian_model_export: () => null,
 
-  export_ply: () => null,
+  export_ply: until_work_goes_on,
   prepare_editor_model: () => null,
   open_editor_in_browser() {
     throw 'browser-not-found';
