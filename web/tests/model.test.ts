@@ -169,6 +169,12 @@ test('an open menu and a question have the keys for themselves', () =>
     expect(await page.getByText(/\d selected/).count()).toBe(1);
   }));
 
+test('a model that few pictures joined says so', () =>
+  with_window({}, async (page) => {
+    await page.getByRole('option', { name: 'Old lime tree' }).click();
+    await page.getByText('52% of the pictures joined').waitFor();
+  }));
+
 test('models that are clicked quickly are opened one after the other, and the last one stays', () =>
   with_window({}, async (page) => {
     for (const name of ['Garden pavilion', 'Old lime tree', 'Blue vase']) await page.getByRole('option', { name }).click();

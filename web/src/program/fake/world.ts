@@ -134,7 +134,7 @@ export const world = {
   projects: [
     project(0, 'Garden pavilion'),
     project(1, 'Blue vase', { splatCount: 96_120, fileSize: 23_000_000 }),
-    project(3, 'Old lime tree', { splatCount: 1_204_887, fileSize: 285_000_000 }),
+    project(3, 'Old lime tree', { splatCount: 1_204_887, fileSize: 285_000_000, registeredRatio: 0.52 }),
     harbour,
     project(12, 'Stone path', { splatCount: 640_301, fileSize: 151_000_000 }),
   ],
