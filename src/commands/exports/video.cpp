@@ -48,11 +48,8 @@ Result<> check_video(std::string_view video) {
 
 // A page that has no H.264 takes another codec, which not every phone plays, and thirty times the
 // space that it is told to. ffmpeg makes H.264 of it; where it can't, the video stays as it came.
-Result<> make_playable_everywhere(const engines::EnginePaths& engines,
-                                  const VideoSession& session) {
-  process::RunContext run{.cancel = session.cancel};
-  const auto made = engines::probe_video_info(engines, session.temporary, run);
-  if (!made || made->codec == "h264") return session.cancel.check();
+Result<> make_playable_everywhere(const engines::EnginePaths& engines, const VideoSession& session,
+                                  process::RunContext& run) {
   const auto output = process::run_engine_process(
       {.executable = engines.ffmpeg,
        .arguments = {"-v", "error", "-nostdin", "-i", session.temporary, "-c:v", "libx264", "-crf",
@@ -62,18 +59,19 @@ Result<> make_playable_everywhere(const engines::EnginePaths& engines,
   TRY(session.cancel.check());
   if (output && output->success())
     return platform::move_replacing(session.smaller, session.temporary);
-  log::warning("exports", "The video keeps its codec {}: {}", made->codec,
+  log::warning("exports", "The video keeps its codec: {}",
                output ? output->standard_error : output.error().text());
   return {};
 }
 
 Result<ExportedVideo> install(Services& services, VideoSession& session, std::string_view video) {
   TRY(platform::write_new_file(session.temporary, video));
-  TRY(make_playable_everywhere(services.engines, session));
   process::RunContext run{.cancel = session.cancel};
   // Without ffprobe nobody can say what the page has made.
   const auto info = engines::probe_video_info(services.engines, session.temporary, run)
                         .value_or(engines::VideoInfo());
+  if (!info.codec.empty() && info.codec != "h264")
+    TRY(make_playable_everywhere(services.engines, session, run));
   const uint64_t size = TRY(platform::file_status(session.temporary)).size;
 
   std::lock_guard reading(services.models.model);
