@@ -6,8 +6,8 @@
 #include "pipeline/run/progress.h"
 #include "platform/temporary_folder.h"
 #include "presets/current_config.h"
-#include "tasks/task_events.h"
-#include "tasks/task_store.h"
+#include "tasks/records/task_events.h"
+#include "tasks/records/task_store.h"
 
 namespace torvane::tasks {
 namespace {

@@ -2,9 +2,9 @@
 // are. No check fails: what goes wrong is the answer.
 #pragma once
 
-#include "engines/acceleration.h"
 #include "engines/colmap/cli_family.h"
 #include "engines/engine_paths.h"
+#include "engines/graphics_cards/acceleration.h"
 
 namespace torvane::engines {
 

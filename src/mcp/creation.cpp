@@ -8,7 +8,7 @@
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/inputs/request_validation.h"
 #include "project/app_settings.h"
-#include "tasks/generation_choices.h"
+#include "tasks/requests/generation_choices.h"
 
 namespace torvane::mcp {
 namespace {

@@ -1,6 +1,6 @@
 #include "mcp/gpu_choice.h"
 
-#include "engines/gpu_selection.h"
+#include "engines/graphics_cards/gpu_selection.h"
 #include "json/json.h"
 #include "project/default_gpu.h"
 

@@ -5,7 +5,7 @@
 #include "mcp/agent_context.h"
 #include "pipeline/inputs/material_analysis.h"
 #include "pipeline/reshoot/source/inspection.h"
-#include "tasks/generation_requests.h"
+#include "tasks/requests/generation_requests.h"
 
 namespace torvane::mcp {
 

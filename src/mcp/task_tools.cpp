@@ -3,7 +3,7 @@
 #include "json/record.h"
 #include "mcp/gpu_choice.h"
 #include "mcp/task_view.h"
-#include "tasks/task_order.h"
+#include "tasks/records/task_order.h"
 
 namespace torvane::mcp {
 

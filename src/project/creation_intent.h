@@ -2,7 +2,7 @@
 // creation that was interrupted is taken up again and never begun twice.
 #pragma once
 
-#include "engines/brush_execution.h"
+#include "engines/brush/execution.h"
 #include "json/record.h"
 
 namespace torvane::project {

@@ -1,6 +1,6 @@
 #include "project/default_gpu.h"
 
-#include "engines/gpu_selection.h"
+#include "engines/graphics_cards/gpu_selection.h"
 
 namespace torvane::project {
 

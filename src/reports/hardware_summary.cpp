@@ -1,7 +1,7 @@
 #include "reports/hardware_summary.h"
 
 #include "base/text.h"
-#include "engines/nvidia_devices.h"
+#include "engines/graphics_cards/nvidia_devices.h"
 #include "platform/files.h"
 
 namespace torvane::reports {

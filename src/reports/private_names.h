@@ -2,7 +2,7 @@
 // user and this machine.
 #pragma once
 
-#include "tasks/task_record.h"
+#include "tasks/records/task_record.h"
 
 namespace torvane::reports {
 

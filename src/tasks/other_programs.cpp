@@ -1,6 +1,6 @@
 // The generation of another program, as a program that shows everything has it in its lists.
 #include "platform/files.h"
-#include "tasks/task_order.h"
+#include "tasks/records/task_order.h"
 #include "tasks/task_service.h"
 
 namespace torvane::tasks {

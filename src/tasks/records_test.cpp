@@ -1,7 +1,7 @@
 #include "json/record_cases.h"
-#include "tasks/generation_requests.h"
-#include "tasks/log_request.h"
-#include "tasks/task_record.h"
+#include "tasks/records/task_record.h"
+#include "tasks/requests/generation_requests.h"
+#include "tasks/requests/log_request.h"
 
 namespace torvane::tasks {
 namespace {

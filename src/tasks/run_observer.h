@@ -6,7 +6,7 @@
 #include <memory>
 
 #include "pipeline/run/pipeline_result.h"
-#include "tasks/task_record.h"
+#include "tasks/records/task_record.h"
 
 namespace torvane::tasks {
 

@@ -4,7 +4,7 @@
 #include "json/json.h"
 #include "platform/file_lock.h"
 #include "platform/files.h"
-#include "tasks/task_order.h"
+#include "tasks/records/task_order.h"
 
 namespace torvane::tasks {
 namespace {

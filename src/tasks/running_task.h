@@ -3,7 +3,7 @@
 // asks it to stop.
 #pragma once
 
-#include "tasks/task_record.h"
+#include "tasks/records/task_record.h"
 
 namespace torvane::tasks {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "base/service_error.h"
-#include "tasks/task_record.h"
+#include "tasks/records/task_record.h"
 
 namespace torvane::tasks {
 

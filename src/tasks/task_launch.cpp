@@ -10,11 +10,11 @@
 #include "presets/current_config.h"
 #include "project/catalog.h"
 #include "tasks/actual_configuration.h"
-#include "tasks/creation_intent.h"
 #include "tasks/generation_lock.h"
-#include "tasks/seen_capture.h"
+#include "tasks/records/task_order.h"
+#include "tasks/requests/creation_intent.h"
+#include "tasks/requests/seen_capture.h"
 #include "tasks/task_failure.h"
-#include "tasks/task_order.h"
 #include "tasks/task_run.h"
 
 namespace torvane::tasks {

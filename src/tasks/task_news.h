@@ -5,7 +5,7 @@
 #include <condition_variable>
 #include <thread>
 
-#include "tasks/task_events.h"
+#include "tasks/records/task_events.h"
 
 namespace torvane::tasks {
 

@@ -8,8 +8,8 @@
 #include "pipeline/state/run_documents.h"
 #include "project/project_documents.h"
 #include "tasks/generation_lock.h"
-#include "tasks/project_end.h"
-#include "tasks/task_order.h"
+#include "tasks/projects/project_end.h"
+#include "tasks/records/task_order.h"
 #include "tasks/task_service.h"
 
 namespace torvane::tasks {

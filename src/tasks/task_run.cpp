@@ -5,9 +5,9 @@
 #include "json/json.h"
 #include "presets/current_config.h"
 #include "tasks/actual_configuration.h"
-#include "tasks/project_end.h"
+#include "tasks/projects/project_end.h"
+#include "tasks/records/task_order.h"
 #include "tasks/task_failure.h"
-#include "tasks/task_order.h"
 
 namespace torvane::tasks {
 

@@ -1,7 +1,7 @@
 #include "tasks/task_service.h"
 
 #include "json/json.h"
-#include "tasks/task_order.h"
+#include "tasks/records/task_order.h"
 #include "tasks/task_run.h"
 
 namespace torvane::tasks {

@@ -14,11 +14,11 @@
 #include "platform/file_lock.h"
 #include "project/project_metadata.h"
 #include "tasks/caller.h"
-#include "tasks/request_parameters.h"
+#include "tasks/records/task_store.h"
+#include "tasks/requests/request_parameters.h"
 #include "tasks/run_observer.h"
 #include "tasks/running_task.h"
 #include "tasks/task_news.h"
-#include "tasks/task_store.h"
 
 namespace torvane::tasks {
 

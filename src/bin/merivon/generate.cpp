@@ -5,7 +5,7 @@
 #include "bin/merivon/generation_view.h"
 #include "bin/merivon/gpu_choice.h"
 #include "bin/merivon/reshoot.h"
-#include "engines/gpu_selection.h"
+#include "engines/graphics_cards/gpu_selection.h"
 #include "json/json.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/run/pipeline_result.h"
@@ -13,9 +13,9 @@
 #include "project/default_gpu.h"
 #include "project/folders.h"
 #include "reconstruction/colmap/registration.h"
-#include "tasks/generation_choices.h"
 #include "tasks/generation_work.h"
-#include "tasks/task_order.h"
+#include "tasks/records/task_order.h"
+#include "tasks/requests/generation_choices.h"
 
 namespace torvane::merivon {
 namespace {

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "bin/merivon/progress_line.h"
-#include "tasks/task_record.h"
+#include "tasks/records/task_record.h"
 
 namespace torvane::merivon {
 

@@ -1,7 +1,7 @@
 #include "bin/merivon/gpu_choice.h"
 
 #include "base/text.h"
-#include "engines/gpu_selection.h"
+#include "engines/graphics_cards/gpu_selection.h"
 
 namespace torvane::merivon {
 

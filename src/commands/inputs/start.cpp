@@ -3,7 +3,7 @@
 #include "json/record.h"
 #include "pipeline/inputs/input_paths.h"
 #include "project/app_settings.h"
-#include "tasks/generation_choices.h"
+#include "tasks/requests/generation_choices.h"
 
 namespace torvane::commands {
 

@@ -5,7 +5,7 @@
 #include "pipeline/inputs/input_paths.h"
 #include "platform/files.h"
 #include "project/project_documents.h"
-#include "tasks/generation_choices.h"
+#include "tasks/requests/generation_choices.h"
 
 namespace torvane::commands {
 namespace {

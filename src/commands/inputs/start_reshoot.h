@@ -4,7 +4,7 @@
 
 #include "commands/tasks/pipeline.h"
 #include "commands/tasks/run_tasks.h"
-#include "tasks/generation_requests.h"
+#include "tasks/requests/generation_requests.h"
 
 namespace torvane::commands {
 

@@ -5,7 +5,7 @@
 #include "json/record.h"
 #include "pipeline/state/run_documents.h"
 #include "platform/files.h"
-#include "tasks/task_order.h"
+#include "tasks/records/task_order.h"
 
 namespace torvane::commands {
 

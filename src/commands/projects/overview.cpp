@@ -1,6 +1,6 @@
 #include "commands/projects/overview.h"
 
-#include "tasks/task_order.h"
+#include "tasks/records/task_order.h"
 
 namespace torvane::commands {
 

@@ -1,6 +1,6 @@
 #include "commands/settings/graphics_cards.h"
 
-#include "engines/gpu_selection.h"
+#include "engines/graphics_cards/gpu_selection.h"
 #include "json/record.h"
 #include "project/default_gpu.h"
 

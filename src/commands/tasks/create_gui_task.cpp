@@ -1,7 +1,7 @@
 #include "commands/tasks/create_gui_task.h"
 
 #include "json/record.h"
-#include "tasks/seen_capture.h"
+#include "tasks/requests/seen_capture.h"
 
 namespace torvane::commands {
 namespace {

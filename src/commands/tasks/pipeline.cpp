@@ -3,7 +3,7 @@
 #include "commands/tasks/create_gui_task.h"
 #include "json/json.h"
 #include "json/record.h"
-#include "tasks/task_order.h"
+#include "tasks/records/task_order.h"
 
 namespace torvane::commands {
 namespace {

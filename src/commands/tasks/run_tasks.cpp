@@ -1,7 +1,7 @@
 #include "commands/tasks/run_tasks.h"
 
 #include "json/record.h"
-#include "tasks/task_order.h"
+#include "tasks/records/task_order.h"
 
 namespace torvane::commands {
 

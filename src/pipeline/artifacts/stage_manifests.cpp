@@ -1,7 +1,7 @@
 #include "pipeline/artifacts/stage_manifests.h"
 
 #include "base/sha256.h"
-#include "engines/brush_run.h"
+#include "engines/brush/run.h"
 #include "json/json.h"
 #include "media/extracted_frames.h"
 #include "media/pictures/picture_header.h"

@@ -1,7 +1,7 @@
 #include "pipeline/earlier/classic_project.h"
 
 #include "base/sha256.h"
-#include "engines/brush_run.h"
+#include "engines/brush/run.h"
 #include "media/extracted_frames.h"
 #include "media/photos/panorama_images.h"
 #include "media/video/frame_times.h"

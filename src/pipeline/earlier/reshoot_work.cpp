@@ -3,7 +3,7 @@
 #include <set>
 
 #include "base/threads.h"
-#include "engines/brush_run.h"
+#include "engines/brush/run.h"
 #include "media/extracted_frames.h"
 #include "media/pictures/picture.h"
 #include "media/working_images.h"

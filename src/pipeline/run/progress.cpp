@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engines/runtime_observer.h"
+#include "engines/brush/runtime_observer.h"
 
 namespace torvane::pipeline {
 

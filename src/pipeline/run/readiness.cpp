@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engines/gpu_selection.h"
+#include "engines/graphics_cards/gpu_selection.h"
 #include "engines/health.h"
 
 namespace torvane::pipeline {

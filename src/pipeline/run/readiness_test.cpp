@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "engines/gpu_selection.h"
+#include "engines/graphics_cards/gpu_selection.h"
 #include "engines/scripted_engines.h"
 
 namespace torvane::pipeline {

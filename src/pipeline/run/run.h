@@ -2,7 +2,7 @@
 #pragma once
 
 #include "engines/engine_step.h"
-#include "engines/gpu_selection.h"
+#include "engines/graphics_cards/gpu_selection.h"
 #include "pipeline/artifacts/manifest_capture.h"
 #include "pipeline/run/pipeline_result.h"
 #include "pipeline/state/work_files.h"

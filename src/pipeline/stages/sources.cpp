@@ -4,7 +4,7 @@
 #include "base/sha256.h"
 #include "base/text.h"
 #include "engines/colmap/panorama_support.h"
-#include "engines/gpu_selection.h"
+#include "engines/graphics_cards/gpu_selection.h"
 #include "media/photos/image_staging.h"
 #include "media/photos/panorama_images.h"
 #include "media/video/frame_times.h"

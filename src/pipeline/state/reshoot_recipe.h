@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "base/enumerations.h"
-#include "engines/brush_execution.h"
+#include "engines/brush/execution.h"
 #include "media/photos/panorama_records.h"
 #include "pipeline/state/source_checkpoint.h"
 

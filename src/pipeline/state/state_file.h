@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "engines/brush_execution.h"
+#include "engines/brush/execution.h"
 #include "media/photos/focal_records.h"
 #include "pipeline/state/artifact_manifest.h"
 #include "pipeline/state/bridge_backfill.h"

@@ -1,6 +1,6 @@
 #include "pipeline/training/trained_model.h"
 
-#include "engines/brush_run.h"
+#include "engines/brush/run.h"
 #include "pipeline/run/sparse_model.h"
 #include "reconstruction/colmap/model_reader.h"
 

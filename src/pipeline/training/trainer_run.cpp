@@ -1,6 +1,6 @@
 #include "pipeline/training/trainer_run.h"
 
-#include "engines/brush_run.h"
+#include "engines/brush/run.h"
 #include "engines/pipeline_error.h"
 #include "pipeline/state/run_documents.h"
 #include "platform/files.h"

@@ -3,7 +3,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "engines/brush_build.h"
+#include "engines/brush/build.h"
 #include "media/pictures/picture_header.h"
 #include "media/working_files.h"
 #include "pipeline/training/undistortion.h"

@@ -7,7 +7,7 @@
 #include "json/json.h"
 #include "tasks/logs/cursor.h"
 #include "tasks/logs/log_window.h"
-#include "tasks/task_order.h"
+#include "tasks/records/task_order.h"
 
 namespace torvane::tasks {
 

@@ -2,8 +2,8 @@
 // on from. A first page has the last lines of each log.
 #pragma once
 
-#include "tasks/log_request.h"
-#include "tasks/task_record.h"
+#include "tasks/records/task_record.h"
+#include "tasks/requests/log_request.h"
 
 namespace torvane::tasks {
 

@@ -1,0 +1,168 @@
+// Projects without a task: made before there were tasks, by the console while no other program ran,
+// or on another machine.
+#include "base/log.h"
+#include "base/text.h"
+#include "json/json.h"
+#include "pipeline/project_list/project_summary.h"
+#include "pipeline/publication/publication_record.h"
+#include "pipeline/state/run_documents.h"
+#include "platform/random.h"
+#include "presets/current_config.h"
+#include "tasks/actual_configuration.h"
+#include "tasks/generation_lock.h"
+#include "tasks/projects/project_end.h"
+#include "tasks/records/task_order.h"
+#include "tasks/task_service.h"
+
+namespace torvane::tasks {
+namespace {
+
+using pipeline::PipelineStateFile;
+using project::ProjectMetadata;
+
+constexpr size_t kMostLogs = 32;
+
+activity::RunLogs find_logs(const Path& folder) {
+  activity::RunLogs logs;
+  const auto names = platform::list_folder(folder);
+  if (!names) return logs;
+  for (const std::string& name : *names) {
+    if (logs.size() == kMostLogs) break;
+    if (Path(name).extension() != ".log") continue;
+    if (auto log = activity::describe_log_file(folder, folder / name, 0))
+      activity::register_run_log(logs, *std::move(log));
+  }
+  activity::close_run_logs(logs);
+  return logs;
+}
+
+Result<json::Value> describe_result(const project::ProjectPaths& paths,
+                                    const PipelineStateFile& state,
+                                    const ProjectMetadata& project) {
+  pipeline::PipelineResult result = pipeline::published_result(paths, state, project);
+  if (!result.warning && state.inputs && !state.inputs->unused.empty())
+    result.warning = "部分素材未能参与生成：" + join(state.inputs->unused, "、");
+  return json::to_value(result);
+}
+
+TaskStatus status_of(ProjectSummaryStatus status) {
+  for (const auto ended : {TaskStatus::kCompleted, TaskStatus::kFailed, TaskStatus::kCancelled})
+    if (project_status(ended) == status) return ended;
+  return TaskStatus::kInterrupted;
+}
+
+TaskRun only_run(const ProjectMetadata& project, const PipelineStateFile& state,
+                 const Path& logs_folder) {
+  return {.run_id = platform::random_uuid(),
+          .kind = "legacy",
+          .started_at = project.started_at.value_or(project.created_at),
+          .ended_at = project.completed_at.value_or(now()),
+          .logs = find_logs(logs_folder),
+          .resolved_hardware = state.resolved_hardware};
+}
+
+Result<TaskRecord> describe_task(const project::ProjectPaths& paths, const PipelineStateFile& state,
+                                 const ProjectMetadata& project) {
+  const json::Value summary = summarize_state(TRY(json::to_value(state)));
+  const TaskRun run = only_run(project, state, paths.logs_dir);
+  TaskRecord task{
+      .ordinary_image_preparation_version = state.ordinary_image_preparation_version,
+      .camera_grouping_policy_version = state.camera_grouping_policy_version,
+      .ba_policy_version = state.ba_policy_version,
+      .brush_execution_options = state.brush_training.execution_options,
+      .task_id = project.workspace_task_id.value_or(platform::random_uuid()),
+      .run_id = run.run_id,
+      .project_id = project.id,
+      .project_path = paths.root,
+      .input_path = project.source_path.value_or(Path()),
+      .input_type = project.input_type,
+      .quality = project.quality,
+      .configuration_inferred = !state.configuration,
+      .task_kind = project.reshoot ? "reshoot" : "generation",
+      .planner_enabled = state.planner_enabled,
+      .generation_policy = state.generation_policy,
+      .automatically_retried = *summary.find("automatically_retried")->boolean(),
+      .gpu_selection = state.gpu_selection,
+      .resolved_hardware = state.resolved_hardware,
+      .projects_root = paths.root.parent_path(),
+      .configuration = state.configuration.value_or(presets::current_pipeline_config()->document),
+      .actual_configuration = summary,
+      .status = status_of(project.status),
+      .stage = state.stage,
+      .created_at = project.created_at,
+      .updated_at = project.completed_at.value_or(project.created_at),
+      .elapsed_ms = project.duration_ms.value_or(0),
+      .runs = {run}};
+  if (project.workspace_task_id) task.source = "gui";
+  if (project.reshoot) task.source_project_id = project.reshoot->source_project_id;
+  if (state.creation) task.creation_intent = state.creation->intent;
+  if (project.output) task.result = TRY(describe_result(paths, state, project));
+  if (project.failure_message) {
+    task.error = TaskError{.code = "pipeline_failed", .message = *project.failure_message};
+    for (const auto& [source, log] : run.logs) task.error->log_sources.push_back(source);
+  }
+  return task;
+}
+
+// A task that lost its project, and has it again.
+void take_project(TaskRecord& task, const TaskRecord& found) {
+  task.project_id = found.project_id;
+  task.project_path = found.project_path;
+  task.status = found.status;
+  task.stage = found.stage;
+  task.actual_configuration = found.actual_configuration;
+  task.ordinary_image_preparation_version = found.ordinary_image_preparation_version;
+  task.camera_grouping_policy_version = found.camera_grouping_policy_version;
+  task.ba_policy_version = found.ba_policy_version;
+  task.generation_policy = found.generation_policy;
+  task.result = found.result;
+  task.automatically_retried = task.automatically_retried || found.automatically_retried;
+  ++task.revision;
+  if (task.runs.empty()) return;
+  const activity::RunLogs& logs = found.runs[0].logs;
+  task.runs.back().logs.insert(logs.begin(), logs.end());
+}
+
+}  // namespace
+
+ServiceResult<> TaskService::adopt_projects() {
+  TRY(recover_first());
+  const auto overview = TRY(pipeline::build_project_overview());
+  for (const pipeline::ProjectSummary& summary : overview.projects) {
+    std::lock_guard launches(launches_);
+    const auto knows = [&](const TaskRecord& task) { return task.project_id == summary.id; };
+    if (store_.find_if(knows)) continue;
+    // A project that is "running" may be just that, in another program.
+    std::optional<platform::FileLock> generation;
+    if (summary.status == ProjectSummaryStatus::kRunning) {
+      auto lock = take_generation_lock(setup_.generation_lock);
+      if (!lock) continue;
+      generation = *std::move(lock);
+    }
+    if (const auto adopted = adopt_project(summary.id, summary.project_path); !adopted)
+      log::warning("tasks", "Project {} gets no task: {}", summary.id.text(),
+                   adopted.error().text());
+  }
+  return {};
+}
+
+ServiceResult<> TaskService::adopt_project(const Uuid& id, const Path& folder) {
+  const auto paths = project::build_project_paths(id, folder);
+  const auto state = pipeline::load_pipeline_state(paths);
+  if (!state) return {};  // an imported model, or too old for its generation to go on
+  const auto project = TRY(project::read_verified_metadata(folder, id));
+  const TaskRecord found = TRY(describe_task(paths, *state, project));
+  settle_project(found);
+  bool busy = false;
+  const bool known = store_.change(found.task_id, [&](TaskRecord& task) {
+    busy = is_active(task.status);
+    if (!busy) take_project(task, found);
+  });
+  if (busy) return {};
+  if (!known) store_.put(found);
+  TRY(store_.save(found.task_id));
+  news_.add_change(found.task_id);
+  return {};
+}
+
+}  // namespace torvane::tasks

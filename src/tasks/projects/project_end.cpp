@@ -1,0 +1,36 @@
+#include "tasks/projects/project_end.h"
+
+#include "base/log.h"
+#include "pipeline/publication/published_output.h"
+#include "project/project_documents.h"
+#include "tasks/records/task_order.h"
+
+namespace torvane::tasks {
+
+void settle_project(const TaskRecord& task) {
+  if (!task.project_path || !task.project_id) return;
+  const auto known = project::read_verified_metadata(*task.project_path, *task.project_id);
+  if (known && known->status != ProjectSummaryStatus::kRunning) return;
+  const auto changed = project::update_project_metadata(
+      *task.project_path, *task.project_id, [&](project::ProjectMetadata& project) -> Result<> {
+        project.status = project_status(task.status);
+        project.duration_ms = std::max(project.duration_ms.value_or(0), task.elapsed_ms);
+        if (task.error) project.failure_message = task.error->message;
+        return {};
+      });
+  if (!changed)
+    log::warning("tasks", "Could not tell the project of task {} how it ended: {}",
+                 task.task_id.text(), changed.error().text());
+}
+
+void finish_publication(const Path& project) {
+  const auto done = [&]() -> Result<> {
+    const auto transaction = TRY(pipeline::load_publication_transaction(project));
+    return transaction ? pipeline::reconcile_publication(project, transaction->transaction_id)
+                       : Result<>();
+  }();
+  if (!done)
+    log::warning("tasks", "Could not finalize publication task view: {}", done.error().text());
+}
+
+}  // namespace torvane::tasks

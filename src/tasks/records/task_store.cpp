@@ -1,0 +1,171 @@
+#include "tasks/records/task_store.h"
+
+#include "base/log.h"
+#include "project/document.h"
+
+namespace torvane::tasks {
+namespace {
+
+// The file where a record in it doesn't read.
+struct RawTaskList {
+  std::map<std::string, json::Value> tasks;
+  static const json::Type& json();
+};
+JSON_RECORD(RawTaskList, required("tasks", &RawTaskList::tasks));
+
+// As a member of the member "tasks". Line feeds stand only between members: in texts they are
+// escaped.
+template <class Record>
+Result<std::string> record_text(const std::string& id, const Record& record) {
+  const std::string text = TRY(json::sorted_text(record));
+  std::string indented = fmt::format("\n    {}: ", TRY(json::compact_text(id)));
+  indented.reserve(text.size() * 5 / 4);
+  for (const char c : text) {
+    indented += c;
+    if (c == '\n') indented += "    ";
+  }
+  return indented;
+}
+
+// Left by killed programs.
+void remove_unfinished_files(const Path& folder) {
+  const auto names = platform::list_folder(folder);
+  if (!names) return;
+  for (const std::string& name : *names)
+    if (name.starts_with(".tasks.json.") && name.ends_with(".tmp"))
+      (void)platform::remove_file(folder / name);
+}
+
+}  // namespace
+
+ServiceResult<> TaskStore::load() {
+  remove_unfinished_files(folder_);
+  const Path path = folder_ / "tasks.json";
+  std::lock_guard lock(mutex_);
+  tasks_.clear();
+  unreadable_.clear();
+  if (auto file = json::read_file<TaskListFile>(path)) {
+    for (auto& [id, task] : file->tasks) tasks_.emplace(id, Entry{std::move(task)});
+    return {};
+  } else if (file.error().is_not_found()) {
+    return {};
+  }
+  const auto file = TRY(json::read_file<RawTaskList>(path));
+  for (const auto& [id, record] : file.tasks) {
+    auto task = json::from_value<TaskRecord>(record);
+    if (task && task->task_id.text() == id) {
+      const Uuid key = task->task_id;
+      tasks_.emplace(key, Entry{*std::move(task)});
+    } else {
+      log::error("tasks", "Task {} can't be read: {}", id,
+                 task ? "it has another id" : task.error().text());
+      unreadable_.push_back(std::make_shared<const std::string>(TRY(record_text(id, record))));
+    }
+  }
+  return {};
+}
+
+Result<std::vector<TaskStore::Text>> TaskStore::texts(const std::optional<Uuid>& task) {
+  std::vector<Text> texts;
+  bool left_out = false;
+  for (auto& [id, entry] : tasks_) {
+    if (entry.changed) {
+      auto text = record_text(id.text(), entry.record);
+      if (!text && (id == task || !entry.text)) return std::unexpected(text.error());
+      if (text) {
+        entry.text = std::make_shared<const std::string>(*std::move(text));
+        entry.changed = false;
+      } else {
+        log::error("tasks", "Could not save task {}: {}", id.text(), text.error().text());
+        left_out = true;
+      }
+    }
+    texts.push_back(entry.text);
+  }
+  texts.insert(texts.end(), unreadable_.begin(), unreadable_.end());
+  unsaved_ = left_out;
+  return texts;
+}
+
+ServiceResult<> TaskStore::save(const std::optional<Uuid>& task) {
+  std::lock_guard file(file_);
+  std::vector<Text> members;
+  {
+    std::lock_guard lock(mutex_);
+    if (!unsaved_) return {};  // whoever saved meanwhile has written it
+    members = TRY(texts(task));
+  }
+  std::string document = "{\n  \"tasks\": {";
+  for (const Text& text : members) {
+    if (text != members.front()) document += ',';
+    document += *text;
+  }
+  document += members.empty() ? "}\n}" : "\n  }\n}";
+  const auto written = [&]() -> Result<> {
+    TRY(platform::create_folders(folder_));
+    return project::write_project_json_atomically(folder_ / "tasks.json", document);
+  }();
+  if (written) return {};
+  std::lock_guard lock(mutex_);
+  unsaved_ = true;
+  return std::unexpected(written.error());
+}
+
+std::vector<TaskRecord> TaskStore::all() const {
+  std::lock_guard lock(mutex_);
+  std::vector<TaskRecord> tasks;
+  tasks.reserve(tasks_.size());
+  for (const auto& [id, entry] : tasks_) tasks.push_back(entry.record);
+  return tasks;
+}
+
+std::optional<TaskRecord> TaskStore::find(const Uuid& id) const {
+  std::lock_guard lock(mutex_);
+  const auto found = tasks_.find(id);
+  if (found == tasks_.end()) return std::nullopt;
+  return found->second.record;
+}
+
+std::optional<TaskRecord> TaskStore::find_if(const Test& fits) const {
+  std::lock_guard lock(mutex_);
+  for (const auto& [id, entry] : tasks_)
+    if (fits(entry.record)) return entry.record;
+  return std::nullopt;
+}
+
+void TaskStore::for_each(const std::function<void(const TaskRecord&)>& look) const {
+  std::lock_guard lock(mutex_);
+  for (const auto& [id, entry] : tasks_) look(entry.record);
+}
+
+std::vector<Uuid> TaskStore::ids_if(const Test& fits) const {
+  std::lock_guard lock(mutex_);
+  std::vector<Uuid> ids;
+  for (const auto& [id, entry] : tasks_)
+    if (fits(entry.record)) ids.push_back(id);
+  return ids;
+}
+
+void TaskStore::put(TaskRecord task) {
+  std::lock_guard lock(mutex_);
+  Entry& entry = tasks_[task.task_id];
+  entry.record = std::move(task);
+  entry.changed = unsaved_ = true;
+}
+
+void TaskStore::erase(const Uuid& id) {
+  std::lock_guard lock(mutex_);
+  tasks_.erase(id);
+  unsaved_ = true;
+}
+
+bool TaskStore::change(const Uuid& id, const std::function<void(TaskRecord&)>& change) {
+  std::lock_guard lock(mutex_);
+  const auto found = tasks_.find(id);
+  if (found == tasks_.end()) return false;
+  change(found->second.record);
+  found->second.changed = unsaved_ = true;
+  return true;
+}
+
+}  // namespace torvane::tasks
