@@ -2,7 +2,9 @@
 """bench/view_quality.py PROJECT PHOTOS MODEL.ply...: how well do these models show photos that none
 was trained on? Prints the mean PSNR and SSIM of each. All models stand in the space of PROJECT's
 sparse model, where COLMAP finds the places of the photos: so do a project and those that only had
-photos added to it. Needs build/engines."""
+photos added to it.
+What the capture never showed is black in a model and counts: photos of another shape than its
+pictures are to be cropped before. Needs build/engines."""
 
 import os
 import pathlib
