@@ -4,6 +4,7 @@
 #include "pipeline/publication/published_output.h"
 #include "pipeline/state/run_documents.h"
 #include "pipeline/state/source_messages.h"
+#include "pipeline/state/work_files.h"
 #include "project/project_documents.h"
 
 namespace torvane::pipeline {
@@ -18,7 +19,8 @@ uint64_t run_duration_ms(const project::ProjectMetadata& project, Time end) {
 }
 
 // What the user should know of the model, a line for each thing.
-std::optional<std::string> warning_of(const PipelineStateFile& state,
+std::optional<std::string> warning_of(const project::ProjectPaths& paths,
+                                      const PipelineStateFile& state,
                                       const project::ProjectOutput& output) {
   std::vector<std::string> lines;
   if (state.inputs)
@@ -27,6 +29,8 @@ std::optional<std::string> warning_of(const PipelineStateFile& state,
   if (auto low = low_registration_warning(
           {.input_images = output.input_images, .registered_images = output.registered_images}))
     lines.push_back(*std::move(low));
+  if (auto turned = turned_camera_warning(database_path(paths)))
+    lines.push_back(*std::move(turned));
   if (lines.empty()) return std::nullopt;
   return join(lines, "\n");
 }
@@ -69,7 +73,7 @@ PipelineResult published_result(const project::ProjectPaths& paths, const Pipeli
                         .points3d = output.points3d,
                         .duration_ms = project.duration_ms.value_or(0),
                         .completed_at = project.completed_at.value_or(project.created_at),
-                        .warning = warning_of(state, output),
+                        .warning = warning_of(paths, state, output),
                         .logs_directory = paths.logs_dir};
 }
 

@@ -79,8 +79,12 @@ Result<> report_registration(const Run& run) {
                          found.points),
              1);
   for (const auto& warning :
-       {partial_material_warning(run.inputs()), low_registration_warning(found)})
-    if (warning) run.report(PipelineStage::kValidatingReconstruction, *warning);
+       {partial_material_warning(run.inputs()), low_registration_warning(found),
+        turned_camera_warning(run.database())})
+    if (warning)
+      run.context.report({.stage = PipelineStage::kValidatingReconstruction,
+                          .message = *warning,
+                          .warning = true});
   return {};
 }
 

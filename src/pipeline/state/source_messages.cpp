@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "pipeline/inputs/input_paths.h"
 #include "presets/current_config.h"
+#include "reconstruction/mapping/turned_camera.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -88,6 +89,11 @@ std::optional<std::string> low_registration_warning(
   const double minimum = presets::current_pipeline_config()->shared.minimum_registration_ratio;
   return fmt::format("注册率 {:.1f}%：低于 {:.0f}%，将继续训练，但结果质量可能受影响",
                      100 * found.ratio(), 100 * minimum);
+}
+
+std::optional<std::string> turned_camera_warning(const Path& database) {
+  if (!reconstruction::camera_only_turned(database).value_or(false)) return std::nullopt;
+  return "这些图片似乎都是在同一个位置拍摄的，模型可能不正确。请绕着场景慢慢走，不要站在原地转动。";
 }
 
 }  // namespace torvane::pipeline

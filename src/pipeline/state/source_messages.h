@@ -22,4 +22,8 @@ std::optional<std::string> partial_material_warning(const InputCheckpoint& check
 std::optional<std::string> low_registration_warning(
     const reconstruction::SparseRegistration& found);
 
+// The pictures whose matches this database has were taken by turning on the spot. Nothing where
+// that can't be told.
+std::optional<std::string> turned_camera_warning(const Path& database);
+
 }  // namespace torvane::pipeline
