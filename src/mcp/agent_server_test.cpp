@@ -111,6 +111,22 @@ TEST_F(Server, HoldsWhatTheUserHasSettled) {
   EXPECT_TRUE(project::load_app_settings()->mcp.enabled) << "for the next start";
 }
 
+TEST_F(Server, GoesOnWithoutAFolderThatIsAway) {
+  project::McpSettings opened = settings(true);
+  opened.input_roots = {*platform::real_path(folder) / "disk"};
+  ASSERT_TRUE(platform::create_folders(opened.input_roots[0]));
+  ASSERT_TRUE(server.change_settings(opened)->listening);
+  ASSERT_TRUE(platform::remove_tree(opened.input_roots[0]));
+
+  server.start();
+  EXPECT_TRUE(server.status()->listening);
+  opened.enabled = false;
+  const auto closed = server.change_settings(opened);
+  ASSERT_TRUE(closed) << closed.error().text();
+  EXPECT_FALSE(closed->listening);
+  EXPECT_EQ(project::load_app_settings()->mcp.input_roots, opened.input_roots);
+}
+
 TEST_F(Server, OpensNoFolderByALink) {
   const Path root = project::load_app_settings()->projects_root;
   EXPECT_TRUE(platform::create_folders(root));

@@ -5,10 +5,14 @@
 namespace torvane::mcp {
 namespace {
 
-ServiceResult<Path> input_folder(const Path& path) {
-  const Path folder = TRY(platform::real_path(path));
-  if (!platform::is_folder(folder)) return fail("INVALID_PATH", "授权素材目录不存在");
-  return folder;
+// One that was open before stays so while it is away, as with its disk: agents find nothing there,
+// and the user can change all the rest.
+ServiceResult<Path> input_folder(const Path& path, const std::vector<Path>& open_before) {
+  const auto folder = platform::real_path(path);
+  if (folder && platform::is_folder(*folder)) return *folder;
+  if (std::ranges::find(open_before, path) != open_before.end()) return path;
+  if (!folder) return std::unexpected(folder.error());
+  return fail("INVALID_PATH", "授权素材目录不存在");
 }
 
 ServiceResult<Path> make_default_root(const Path& projects_root) {
@@ -30,8 +34,8 @@ Path default_input_root(const project::AppSettings& settings) {
 
 ServiceResult<CheckedSettings> check_settings(project::McpSettings settings) {
   if (settings.port == 0) return fail("INVALID_PORT", "端口必须为 1–65535");
-  for (Path& root : settings.input_roots) root = TRY(input_folder(root));
   const auto saved = TRY(project::load_app_settings());
+  for (Path& root : settings.input_roots) root = TRY(input_folder(root, saved.mcp.input_roots));
   if (!settings.enabled) return CheckedSettings{std::move(settings), default_input_root(saved)};
   Path root = TRY(make_default_root(saved.projects_root));
   auto& roots = settings.input_roots;

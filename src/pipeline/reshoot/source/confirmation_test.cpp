@@ -70,6 +70,20 @@ TEST_F(Confirmation, ACaptureIsShownBeforeItIsAdded) {
   EXPECT_FALSE(analyze_reshoot_materials({}, shown, run)->compatible);
 }
 
+TEST_F(Confirmation, AVideoIsShownInTheSizeInWhichItsFramesAreTaken) {
+  const Path ffprobe = folder / "ffprobe";
+  project->write(ffprobe, R"(#!/bin/sh
+echo '{"streams":[{"width":3840,"height":2160,"avg_frame_rate":"25/1"}],"format":{"duration":"4"}}')");
+  std::filesystem::permissions(ffprobe, std::filesystem::perms::owner_all);
+  project->write(folder / "walk.mp4", "a video");
+  const auto probe = analyze_reshoot_materials(
+      {.ffprobe = ffprobe}, {.source_project_id = project->paths.id, .path = folder / "walk.mp4"},
+      run);
+  ASSERT_TRUE(probe) << probe.error().text();
+  EXPECT_EQ(probe->prepared_width, 1920u);
+  EXPECT_EQ(probe->prepared_height, 1080u);
+}
+
 TEST_F(Confirmation, OldMaterialShowsNothingNew) {
   const std::string sentence = "补拍时不能再次使用原素材，请选择新拍摄的视频或图片序列。";
   EXPECT_THAT(refusal(photos("photos")), HasSubstr(sentence));

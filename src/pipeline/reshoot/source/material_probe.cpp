@@ -50,7 +50,10 @@ Result<ReshootInputProbe> analyze_reshoot_materials(const engines::EnginePaths& 
     probe.prepared_height = images->height;
     probe.has_alpha = images->has_alpha;
   } else {
-    const media::PictureSize size = media::display_size(*found.video);
+    const media::PictureSize size =
+        project.projection == VideoProjection::kEquirectangular
+            ? media::display_size(*found.video)
+            : media::working_size(*found.video, request.quality, request.card.total_memory_mb);
     probe.duration = found.video->duration;
     probe.estimated_frames = found.plan->estimated_frames;
     probe.prepared_width = size.width;
