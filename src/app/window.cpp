@@ -68,12 +68,16 @@ gboolean decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDeci
   return TRUE;
 }
 
-// The page also encodes for agents. What the one before was at is over.
+// The page also encodes for agents, and decodes what is imported. What the one before was at is
+// over.
 void retire_old_page(WebKitWebView*, WebKitLoadEvent event, gpointer given) {
   if (event != WEBKIT_LOAD_STARTED) return;
-  auto& exports = static_cast<commands::Services*>(given)->agent_exports;
-  exports.page_begins();
-  std::thread([&exports] { exports.retire_old_page(); }).detach();
+  auto& services = *static_cast<commands::Services*>(given);
+  services.agent_exports.page_begins();
+  std::thread([&services] {
+    services.imports.cancel_running();
+    services.agent_exports.retire_old_page();
+  }).detach();
 }
 
 void reload_after_crash(WebKitWebView* page, WebKitWebProcessTerminationReason, gpointer) {

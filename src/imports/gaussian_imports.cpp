@@ -231,6 +231,18 @@ void GaussianImports::cancel(const Uuid& import_id) {
   if (session_ == session) session_.reset();
 }
 
+void GaussianImports::cancel_running() {
+  std::unique_lock lock(mutex_);
+  const auto session = session_;
+  lock.unlock();
+  if (session) cancel(session->id);
+}
+
+ServiceResult<> GaussianImports::check_none_runs(const char* words) {
+  std::lock_guard lock(mutex_);
+  return session_ ? fail("TASK_BUSY", words) : ServiceResult<>();
+}
+
 Result<pipeline::ProjectSummary> GaussianImports::relink(const Uuid& project_id,
                                                          const Uuid& selection_id,
                                                          const CancelToken& cancel) {

@@ -15,6 +15,9 @@
 
 namespace torvane::imports {
 
+// What would begin a generation says so meanwhile.
+inline constexpr const char* kImportFirst = "已有 Gaussian 导入正在进行，请等待完成后再启动任务";
+
 struct BegunImport {
   Uuid import_id;
   FoundModel model;
@@ -46,6 +49,10 @@ class GaussianImports {
   Result<pipeline::ProjectSummary> complete(const CompleteGaussianImportRequest& request);
   // An import that has ended is no failure.
   void cancel(const Uuid& import_id);
+  // For a page that has gone: nobody else knows the import's id.
+  void cancel_running();
+  // Refuses in these words while an import goes on.
+  ServiceResult<> check_none_runs(const char* words = kImportFirst);
 
   // For an imported project whose source has moved: its model is the selected one from now on, when
   // it is the same.

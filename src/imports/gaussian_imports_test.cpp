@@ -109,7 +109,7 @@ TEST_F(Imports, NameThatIsTakenMeanwhileCostsNothing) {
 TEST_F(Imports, FailedOrCancelledOneLeavesNoProject) {
   const Path source = write("a.splat", "packed");
   const std::function<void(const Uuid&)> ends[] = {
-      [&](const Uuid& id) { imports.cancel(id); },
+      [&](const Uuid& id) { imports.cancel(id); }, [&](const Uuid&) { imports.cancel_running(); },
       [&](const Uuid& id) {  // cut off
         EXPECT_TRUE(imports.write(id, 0, model.substr(0, model.size() - 1)));
         EXPECT_FALSE(imports.complete({.import_id = id}));
