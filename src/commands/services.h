@@ -40,7 +40,7 @@ struct Services {
   updates::UpdateService updates{{}};
   OpenModels models = {};
   imports::GaussianImports imports{[this]() -> ServiceResult<std::shared_ptr<const void>> {
-    auto hold = tasks.hold_generations("已有 Gaussian 导入正在进行，请等待完成后再启动任务");
+    auto hold = tasks.hold_generations(imports::kImportFirst);
     if (!hold && hold.error().code == "TASK_BUSY")
       return fail("TASK_BUSY", "已有生成任务正在运行，请等待完成后再导入");
     return hold;

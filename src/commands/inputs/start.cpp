@@ -20,6 +20,7 @@ ServiceResult<TaskStartReply> start_gui_inputs(Services& services, const StartGu
   const auto policy = request.generation_policy.value_or(presets::GenerationPolicy());
   if (const auto valid = presets::validate_generation_policy(policy); !valid)
     return fail("INVALID_ARGUMENT", valid.error().detail());
+  TRY(services.imports.check_none_runs());  // before there is a task that can't begin
   const auto settings = TRY(project::load_app_settings());
   auto parameters = TRY(tasks::request_parameters({.inputs = request.inputs,
                                                    .policy = policy,

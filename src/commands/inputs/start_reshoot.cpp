@@ -30,6 +30,7 @@ JSON_RECORD(StartReshoot, required("request", &StartReshoot::request));
 
 ServiceResult<TaskStartReply> start_gui_reshoot(Services& services, const StartReshoot& start) {
   const tasks::CatalogGenerationRequest& request = start.request;
+  TRY(services.imports.check_none_runs("已有 Gaussian 导入正在进行，请等待完成后再启动补拍"));
   const auto source = Uuid::parse(request.source_project_id);
   if (!source) return fail("INVALID_ARGUMENT", "原项目 ID 无效");
   TRY(project::load_indexed_project(*source));

@@ -34,18 +34,26 @@ SafePipelineError recorded_failure(const tasks::TaskRecord& task) {
   return failure;
 }
 
-ServiceResult<Uuid> start(Services& services, const StartPipeline& request) {
+// Gives the new task.
+std::expected<Uuid, SafePipelineError> start(Services& services, const StartPipeline& request) {
+  // Refusals of the command itself have no code.
+  const auto refuse = [](const ServiceError& error) {
+    return answer(Error::message(error.message));
+  };
+  if (const auto free = services.imports.check_none_runs(); !free) return refuse(free.error());
   const auto task_id = workspace_task_id(request.workspace_task_id);
-  if (!task_id) return std::unexpected(ServiceError(Error::message(task_id.error().message)));
+  if (!task_id) return refuse(task_id.error());
   const auto task =
-      TRY(services.tasks.create({.source = "gui",
-                                 .input_path = request.path,
-                                 .projects_root = request.projects_root,
-                                 .task_id = *task_id,
-                                 .quality = request.quality,
-                                 .planner_enabled = request.planner_enabled.value_or(true)}));
-  TRY(services.tasks.start(task.task_id));
-  return task.task_id;
+      services.tasks.create({.source = "gui",
+                             .input_path = request.path,
+                             .projects_root = request.projects_root,
+                             .task_id = *task_id,
+                             .quality = request.quality,
+                             .planner_enabled = request.planner_enabled.value_or(true)});
+  if (!task) return answer(task.error());
+  const auto run = services.tasks.start(task->task_id);
+  if (!run) return answer(run.error());
+  return task->task_id;
 }
 
 }  // namespace
@@ -73,7 +81,7 @@ PipelineAnswer pipeline_result_from_task(Services& services, const Uuid& task_id
 
 PipelineAnswer start_pipeline(Services& services, const StartPipeline& request) {
   const auto task_id = start(services, request);
-  if (!task_id) return answer(task_id.error());
+  if (!task_id) return std::unexpected(task_id.error());
   return pipeline_result_from_task(services, *task_id);
 }
 

@@ -15,6 +15,7 @@ JSON_RECORD(CancelSharedTask, required("taskId", &CancelSharedTask::task_id),
             required("runId", &CancelSharedTask::run_id));
 
 ServiceResult<TaskStartReply> start_gui_task(Services& services, const StartGuiTask& request) {
+  TRY(services.imports.check_none_runs());
   if (request.gpu_selection)
     TRY(services.tasks.select_gpu(request.task_id, *request.gpu_selection));
   if (const auto& failed = request.retry_failed_run_id)
@@ -23,6 +24,7 @@ ServiceResult<TaskStartReply> start_gui_task(Services& services, const StartGuiT
 }
 
 ServiceResult<TaskStartReply> resume_gui_task(Services& services, const ResumeGuiTask& request) {
+  TRY(services.imports.check_none_runs("已有 Gaussian 导入正在进行，请等待完成后再继续任务"));
   const auto tasks = TRY(services.tasks.list());
   const auto* task = tasks::first_task_of_project(tasks, request.project_id);
   if (task && request.expected_run_id && task->run_id != request.expected_run_id)
