@@ -244,7 +244,7 @@ ServiceResult<> PageReader::read_source(const std::string& source, const Registe
     lines_ -= std::min(lines_, taken);
     if (end < open->readable) {
       page_.truncated = true;
-      page_.has_more |= !live_ || plan.cut;
+      page_.has_more |= !live_ || plan.cut || window.more_lines;
     }
   }
   std::string anchor = TRY(position_anchor(open->file, end));

@@ -75,6 +75,10 @@ TEST_F(LogPages, HoldBackTheLineThatIsBeingWritten) {
   EXPECT_FALSE(page.has_more);
   append("colmap", "b\n");
   EXPECT_EQ(text(read()), "bbb\n");
+
+  for (int i = 0; i < 501; ++i) append("colmap", "x\n");
+  EXPECT_TRUE(read().has_more) << "a page has 500 lines";
+  EXPECT_FALSE(read().has_more);
 }
 
 TEST_F(LogPages, ShowNoPartOfALine) {

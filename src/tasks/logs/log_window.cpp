@@ -68,7 +68,8 @@ LogWindow take_window(const WindowRequest& request, const WindowBytes& plan, std
     window.one_long_line = end == 0 && plan.cut && !text.empty();
     if (!window.one_long_line) text.resize(end);
   }
-  if (count_lines(text) > request.lines) text.resize(end_of_line(text, request.lines));
+  window.more_lines = count_lines(text) > request.lines;
+  if (window.more_lines) text.resize(end_of_line(text, request.lines));
   const size_t whole = whole_characters(text);
   window.too_small |= whole == 0 && !text.empty();
   text.resize(whole);

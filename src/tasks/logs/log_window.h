@@ -32,6 +32,7 @@ struct LogWindow {
   bool hidden = false;         // a part of a line, not to be shown
   bool too_small = false;      // not even for one character
   bool truncated = false;      // something before the text was dropped
+  bool more_lines = false;     // whole ones stand behind it
 };
 LogWindow take_window(const WindowRequest& request, const WindowBytes& plan, std::string bytes);
 
