@@ -96,6 +96,8 @@ void Program::set_up(const Path& folder) {
         window.load_page();  // it may have been refused already
       });
     services->agents.start();
+    if (const auto known = tasks.find_active(); !known)
+      log::error("torvane_lib", "Task registry initialization failed code={}", known.error().code);
     if (const auto adopted = tasks.adopt_projects(); !adopted)
       log::warning("torvane_lib", "Some legacy projects could not be imported code={}",
                    adopted.error().code);
