@@ -25,7 +25,7 @@ JSON_RECORD(ExecutorUpdate, required("exportId", &ExecutorUpdate::export_id),
             optional("confirmationId", &ExecutorUpdate::confirmation_id),
             optional("adjustment", &ExecutorUpdate::adjustment),
             optional("error", &ExecutorUpdate::error),
-            optional("errorCode", &ExecutorUpdate::error_code));
+            optional("errorCode", &ExecutorUpdate::error_code).by_position());
 
 namespace {
 

@@ -21,7 +21,7 @@ namespace torvane::pipeline {
 JSON_RECORD(InputAnalysis, required("inputType", &InputAnalysis::input_type),
             nullable("video", &InputAnalysis::video),
             nullable("imageSequence", &InputAnalysis::image_sequence),
-            nullable("projectionDetection", &InputAnalysis::projection_detection));
+            nullable("projectionDetection", &InputAnalysis::projection_detection).by_position());
 
 JSON_RECORD(MaterialAnalysis, required("id", &MaterialAnalysis::id),
             required("identity", &MaterialAnalysis::identity),

@@ -9,7 +9,7 @@ JSON_RECORD(SourceAnswers, kRefuseUnknown,
             nullable("input_projection", &SourceAnswers::input_projection),
             nullable("small_images", &SourceAnswers::small_images),
             nullable("image_order", &SourceAnswers::image_order),
-            nullable("camera_relation", &SourceAnswers::camera_relation));
+            nullable("camera_relation", &SourceAnswers::camera_relation).by_position());
 
 JSON_RECORD(MaterialAnswers, kRefuseUnknown, defaulted("inputs", &MaterialAnswers::inputs),
             nullable("model_condition", &MaterialAnswers::model_condition));
