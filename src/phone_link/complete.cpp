@@ -28,6 +28,8 @@ std::string candidate(const std::string& name, int number) {
 // Names that this completion has given, and the files that it made for them.
 struct Names {
   std::vector<std::string> given;
+  // The last number tried for each announced name: phones like to call all photos the same.
+  std::map<std::string, int> numbers;
   std::vector<Path> made;
 
   bool is_given(std::string_view name) const {
@@ -38,8 +40,8 @@ struct Names {
 
 Result<std::string> name_file(const CaptureSession& session, size_t index, Names& names) {
   const SessionFile& file = session.files[index];
-  for (int number = 1;; ++number) {
-    std::string name = candidate(file.name, number);
+  for (int& number = names.numbers[lower_ascii(file.name)];;) {
+    std::string name = candidate(file.name, ++number);
     if (names.is_given(name)) continue;
     const Path path = session.folder / name;
     // From a try that was cut short; a stranger's file keeps its name.
