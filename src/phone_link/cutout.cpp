@@ -26,7 +26,8 @@ struct Progress {
 
 Result<media::Picture> read_upright(const Path& file) {
   const auto info = TRY(media::read_image_projection_info(file));
-  auto photo = TRY(media::decode_rgba_picture(TRY(platform::read_file(file))));
+  auto photo =
+      TRY(media::decode_rgba_picture(TRY(platform::read_file(file, media::kPictureMemoryLimit))));
   return media::upright(std::move(photo), info.exif_orientation);
 }
 

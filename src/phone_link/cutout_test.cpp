@@ -98,6 +98,14 @@ TEST_F(Cutout, GivesEachPhotoItsMask) {
       platform::file_status(cutout_folder(session) / "a.png.png")->is_untouched_since(before));
 }
 
+TEST_F(Cutout, ReadsNoPhotoThatMemoryCannotHold) {
+  if (!platform::is_file(setup.library)) GTEST_SKIP() << "there is no ONNX Runtime";
+  take_photo("a.png");
+  std::filesystem::resize_file(folder.path() / "a.png", media::kPictureMemoryLimit + 1);
+  EXPECT_THAT(cutouts.run_cutout_jobs(setup, session).error().detail(),
+              HasSubstr("file is larger than"));
+}
+
 TEST_F(Cutout, SaysWhatIsMissing) {
   const auto failure = [&] { return cutouts.run_cutout_jobs(setup, session).error().detail(); };
   if (platform::is_file(setup.library)) {
