@@ -10,6 +10,10 @@
 namespace torvane::media {
 namespace {
 
+// Photos that come into view step by step have some ten. Each goes over the whole picture, however
+// few bytes it has.
+constexpr int kMostScans = 100;
+
 struct Errors : jpeg_error_mgr {
   std::jmp_buf leave;
   char text[JMSG_LENGTH_MAX] = {};
@@ -31,6 +35,12 @@ bool decode(std::string_view bytes, Errors& errors, Picture& picture) {
     if (info->err->msg_code == JWRN_HIT_MARKER || info->err->msg_code == JWRN_JPEG_EOF) leave(info);
   };
   jpeg_create_decompress(&jpeg);
+  jpeg_progress_mgr progress = {};
+  progress.progress_monitor = [](j_common_ptr info) {
+    const int scan = reinterpret_cast<j_decompress_ptr>(info)->input_scan_number;
+    if (scan > kMostScans) ERREXIT1(info, JERR_BAD_SCAN_SCRIPT, scan);
+  };
+  jpeg.progress = &progress;
   if (setjmp(errors.leave) != 0) {
     jpeg_destroy_decompress(&jpeg);
     return false;

@@ -17,5 +17,14 @@ TEST(JpegCodec, RefusesWhatIsNotWhole) {
   EXPECT_FALSE(decode_jpeg(fixtures::jpeg({.width = 64, .height = 32}, {}, 4)));
 }
 
+TEST(JpegCodec, TakesNoScansWithoutEnd) {
+  const std::string bytes = fixtures::jpeg({.width = 64, .height = 32}, {}, 3, true);
+  EXPECT_TRUE(decode_jpeg(bytes));
+  const size_t last = bytes.rfind("\xFF\xC4"), end = bytes.size() - 2;
+  std::string many = bytes.substr(0, end);
+  for (int i = 0; i < 1000; ++i) many += bytes.substr(last, end - last);
+  EXPECT_FALSE(decode_jpeg(many + "\xFF\xD9"));
+}
+
 }  // namespace
 }  // namespace torvane::media

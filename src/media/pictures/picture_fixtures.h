@@ -100,7 +100,8 @@ inline std::string xmp_segment(std::string_view packet) {
 }
 
 // A real picture with more segments behind its first two bytes. Four components are CMYK.
-inline std::string jpeg(PictureSize size, std::string_view segments = {}, int components = 3) {
+inline std::string jpeg(PictureSize size, std::string_view segments = {}, int components = 3,
+                        bool progressive = false) {
   jpeg_error_mgr errors;
   jpeg_compress_struct compress;
   compress.err = jpeg_std_error(&errors);
@@ -113,6 +114,7 @@ inline std::string jpeg(PictureSize size, std::string_view segments = {}, int co
   compress.input_components = components;
   compress.in_color_space = components == 4 ? JCS_CMYK : components == 1 ? JCS_GRAYSCALE : JCS_RGB;
   jpeg_set_defaults(&compress);
+  if (progressive) jpeg_simple_progression(&compress);
   jpeg_start_compress(&compress, TRUE);
   std::vector<JSAMPLE> row(size_t{size.width} * components, 0x60);
   JSAMPROW rows[] = {row.data()};
