@@ -16,6 +16,7 @@ namespace {
 
 using reconstruction::TestModel;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 
 std::string refused(const auto& result) { return result ? "not refused" : result.error().detail(); }
@@ -181,6 +182,8 @@ TEST_F(Imports, SogNamesOnlyFilesBesideIt) {
     write("meta.json", fmt::format(R"({{"f":"{}"}})", name));
     EXPECT_EQ(refused(collect_sog_files(meta)), refusal);
   }
+  std::filesystem::resize_file(meta, 100 << 20);  // of another program
+  EXPECT_THAT(refused(collect_sog_files(meta)), HasSubstr("file is larger than"));
 }
 
 }  // namespace

@@ -2,11 +2,14 @@
 
 #include "base/sha256.h"
 #include "base/text.h"
-#include "json/json.h"
+#include "json/file.h"
 #include "platform/files.h"
 
 namespace torvane::imports {
 namespace {
+
+// A model's has some thousand numbers. Other programs keep whole data sets under the same name.
+constexpr uint64_t kLargestDocument = 4 << 20;
 
 // Members in the order of their keys, so that the first unusable name is always the same.
 void collect_references(const json::Value& value, std::vector<std::string>& references) {
@@ -48,7 +51,7 @@ Result<std::vector<Path>> collect_sog_files(const Path& main) {
   const Path document = TRY(platform::real_path(main));
   const Path root = document.parent_path();
   std::vector<std::string> references;
-  collect_references(TRY(json::read<json::Value>(TRY(platform::read_file(document)))), references);
+  collect_references(TRY(json::read_file<json::Value>(document, kLargestDocument)), references);
   std::vector<Path> files = {document};
   for (const std::string& reference : references) {
     Path file = TRY(resolve_reference(root, reference));
