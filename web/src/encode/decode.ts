@@ -73,10 +73,12 @@ export async function inspect(source: Source): Promise<Facts> {
 // Nothing is written for a model that the program refuses by its facts.
 export async function decode(source: Source, write: Write, tell: Tell): Promise<Facts> {
   const { name: filename, format: inputFormat } = source;
-  const [model] = await readFile({ filename, inputFormat, fileSystem: files_of(source) }).catch((failure: Error) => {
+  // Most readers look at the splats only when they are written.
+  const refuse = (failure: Error) => {
     const is_text = failure.message.includes("'ascii'");
     throw new Error(is_text ? '这是文本格式的 PLY。请将它另存为二进制格式。' : '文件已损坏，或不是支持的格式。', { cause: failure });
-  });
+  };
+  const [model] = await readFile({ filename, inputFormat, fileSystem: files_of(source) }).catch(refuse);
   const found = facts(model!.meta);
   const has = (layer: string) => model!.meta.availableLayers.has(layer as never);
   if (!found.splatCount || !['position', 'geometric', 'color'].every(has)) throw new Error('文件中没有高斯模型。');
@@ -100,7 +102,7 @@ export async function decode(source: Source, write: Write, tell: Tell): Promise<
   };
   const pool = createChunkDataPool();
   const options = { plyLogitOpacity: true };
-  await writeSource({ filename, outputFormat: 'ply', source: only_splats(model!), pool, options }, fileSystem);
+  await writeSource({ filename, outputFormat: 'ply', source: only_splats(model!), pool, options }, fileSystem).catch(refuse);
   await model!.close();
   return found;
 }

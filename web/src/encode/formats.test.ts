@@ -139,4 +139,10 @@ describe('a PLY from elsewhere', () => {
   ])('is refused when it is %s', async (_what, bytes, why) => {
     await expect(read_back('ply', bytes)).rejects.toThrow(why);
   });
+
+  test('is refused when the harmonics of its last splat are missing', async () => {
+    const whole = await written(async (out) => write_compressed_ply(await model(9, 1), out, tell));
+    const shorter = Buffer.from(whole.slice(0, -9)).toString('latin1').replace('element sh 9', 'element sh 8');
+    await expect(read_back('ply', Buffer.from(shorter, 'latin1'))).rejects.toThrow('文件已损坏');
+  });
 });
