@@ -146,6 +146,7 @@ class IncomingBody : public HttpBody {
   IncomingBody(Connection& connection, Parser& parser) : connection_(connection), parser_(parser) {}
 
   Result<size_t> read(std::span<char> buffer) override {
+    if (failure_) return fail(net_error(failure_));
     if (parser_.is_done() || buffer.empty()) return 0;
     if (!std::exchange(begun_, true) &&
         beast::iequals(parser_.get()[http::field::expect], "100-continue"))
@@ -156,7 +157,7 @@ class IncomingBody : public HttpBody {
     body.size = buffer.size();
     while (!parser_.is_done() && body.size == buffer.size()) {
       const error_code error = connection_.read_some(parser_);
-      if (error && error != http::error::need_buffer) return fail(net_error(error));
+      if (error && error != http::error::need_buffer) return fail(net_error(failure_ = error));
     }
     return buffer.size() - body.size;
   }
@@ -165,6 +166,7 @@ class IncomingBody : public HttpBody {
   Connection& connection_;
   Parser& parser_;
   bool begun_ = false;
+  error_code failure_;  // a peer's end is told once: another read would wait for it in vain
 };
 
 HttpRequest request_of(const Parser& parser, HttpBody& body) {

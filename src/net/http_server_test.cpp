@@ -76,6 +76,18 @@ TEST(HttpServer, RefusesWhatItCantUse) {
   EXPECT_THAT(say(post + "x: " + std::string(40'000, 'x')), StartsWith("HTTP/1.1 431"));
 }
 
+TEST(HttpServer, WaitsForNoMoreOfABodyThatIsCutOff) {
+  const auto server = HttpServer::start({}, [](const HttpRequest& request) {
+                        const bool whole = request.read_body(10) || request.read_body(10);
+                        return HttpResponse{.status = whole ? 200 : 400};
+                      }).value();
+  const std::string begun = "PUT / HTTP/1.1\r\nContent-Length: 3\r\n\r\nab";
+  Client client(server->port());
+  asio::write(client.socket(), asio::buffer(begun));
+  client.socket().shutdown(tcp::socket::shutdown_send);
+  EXPECT_THAT(client.say(""), StartsWith("HTTP/1.1 400"));
+}
+
 TEST(HttpServer, SendsFilesAndSaysWhenThereIsNone) {
   const platform::TemporaryFolder folder;
   const std::string content(1 << 20, 'x');
