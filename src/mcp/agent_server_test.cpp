@@ -72,6 +72,8 @@ TEST_F(Server, AnswersMessages) {
   ASSERT_TRUE(server.change_settings(settings(true))->listening);
   EXPECT_THAT(post(host()), EndsWith(R"({"jsonrpc":"2.0","id":1,"result":{}})"));
   EXPECT_THAT(post(host(), fmt::format("[{0},{0}]", kPing)), HasSubstr("},{"));
+  const std::string many = join(std::vector<std::string_view>(101, kPing), ",");
+  EXPECT_THAT(post(host(), fmt::format("[{}]", many)), StartsWith("HTTP/1.1 413"));
   EXPECT_THAT(post(host(), R"({"jsonrpc":"2.0","method":"notifications/initialized"})"),
               StartsWith("HTTP/1.1 202"));
   EXPECT_THAT(post(host(), "{"), HasSubstr("-32700"));

@@ -9,6 +9,7 @@ namespace {
 using json::Value;
 
 constexpr uint64_t kMessageLimit = 4 << 20;
+constexpr size_t kMostMessages = 100;  // at once; the list of tools alone fills 40 KB
 constexpr int kUnreadable = -32700;
 
 bool is_admitted(const net::HttpRequest& request, uint16_t port) {
@@ -52,7 +53,8 @@ net::HttpResponse answer_agent(const AgentContext& context, uint16_t port,
   const auto message = json::read<Value>(**body);
   if (!message) return reply(400, protocol_error(nullptr, kUnreadable, "Parse error"));
   if (const auto* several = message->array(); several && !several->empty())
-    return answer_all(context, *several);
+    return several->size() > kMostMessages ? net::HttpResponse{.status = 413}
+                                           : answer_all(context, *several);
   const auto answer = answer_message(context, *message);
   return answer ? reply(200, *answer) : net::HttpResponse{.status = 202};
 }
