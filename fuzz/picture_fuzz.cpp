@@ -1,6 +1,7 @@
 // All that is read from a photo before it is used, on a file of any content.
 #include "media/photos/gps_fix.h"
-#include "media/pictures/image_projection.h"
+#include "media/pictures/orientation.h"
+#include "media/pictures/picture_codec.h"
 #include "media/pictures/png_camera_metadata.h"
 #include "media/pictures/transparency.h"
 #include "media/pictures/visible_pixels.h"
@@ -20,6 +21,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   // Larger ones only take time.
   if (!info || uint64_t{info->stored_size.width} * info->stored_size.height > 1 << 20) return 0;
   (void)count_visible_pixels(photo, 16);
+  (void)resolve_image_orientation(*info);
+  if (const auto picture = decode_rgba_picture({reinterpret_cast<const char*>(data), size}))
+    (void)upright(*picture, info->exif_orientation);
   if (const auto picture = read_png(photo)) {
     const auto metadata = read_png_camera_metadata(photo, picture->size);
     if (metadata) (void)encode_png(flattened_over_black(*picture).value(), *metadata);
