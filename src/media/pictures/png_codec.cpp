@@ -86,6 +86,7 @@ Result<Picture> decode_png(std::string_view bytes) {
   Picture picture;
   TRY(session.run([&] {
     png_set_read_fn(session.png, &bytes, take_bytes);
+    png_set_chunk_cache_max(session.png, 1);  // no texts: packed ones can be of any size
     png_read_info(session.png, session.info);
     png_set_expand(session.png);
     if constexpr (std::endian::native == std::endian::little) png_set_swap(session.png);
