@@ -117,6 +117,8 @@ test('a generation is followed, stopped and continued, and the model opens when 
   with_window({ scene: 'running' }, async (page) => {
     await page.getByRole('option', { name: 'Courtyard walk' }).click();
     await page.getByText('step 6,400 of 15,000').waitFor();
+    await page.getByText('396 of 402').waitFor();
+    expect((await calls(page)).filter(({ name }) => name === 'get_project_task_detail')).toHaveLength(1);
     const bar = page.locator('main').getByRole('progressbar');
     await update_task(page, { current: 9000, progress: 80 });
     await page.getByText('step 9,000 of 15,000').waitFor();
