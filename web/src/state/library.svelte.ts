@@ -164,8 +164,27 @@ export async function follow_task(taskId: string, expected_ms?: number) {
   if (expected_ms) find_entry(taskId)!.ends_at = Date.now() + expected_ms;
 }
 
+// Each change that is shown draws the whole window anew, and without a graphics card the generation lacks
+// that time. How far it is changes many times a second, so that is shown less often.
+const rest = 2000; // milliseconds
+const counting = new Map<string, Task>();
+let timer = 0;
+
+function hear(task: Task) {
+  const known = find_entry(task.task_id)?.task;
+  const only_counts = known?.status === task.status && known.stage === task.stage && known.project_id === task.project_id;
+  counting.delete(task.task_id);
+  if (!only_counts || task.project_deleted) return take_update(task);
+  counting.set(task.task_id, task);
+  timer ||= window.setTimeout(() => {
+    timer = 0;
+    counting.forEach((latest) => take_update(latest));
+    counting.clear();
+  }, rest);
+}
+
 export function keep_library() {
-  const stop = listen('task-update', ({ task }) => take_update(task));
+  const stop = listen('task-update', ({ task }) => hear(task));
   void read_library().then(read_tasks).catch(() => {}); // the overview says what is wrong
   return stop;
 }
