@@ -27,7 +27,8 @@ test('a model becomes a file, which is shown in its folder', () =>
 
 test('a web page begins with what is on the screen, in the user’s language', () =>
   sharing(async (page) => {
-    await page.getByRole('button', { name: 'Web page' }).click();
+    await page.keyboard.press('Tab');
+    await page.keyboard.press('Enter');
     await page.getByText('preview.html').waitFor();
     const { view, locale } = await sent(page, 'begin_gaussian_html_export');
     expect(locale).toBe('en');

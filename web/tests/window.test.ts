@@ -16,7 +16,10 @@ test('everything can be done by keyboard', () =>
     await page.keyboard.press('Control+o');
     await page.getByText('214 photos').waitFor();
     await tab_to('Ordered');
-    await page.keyboard.press('ArrowRight');
+    for (const next of ['Unordered', 'Ordered', 'Unordered']) {
+      await page.keyboard.press('ArrowRight');
+      expect(await focused()).toBe(next);
+    }
     await page.getByText('You can stop at any time').waitFor();
     await tab_to('Generate');
     await page.keyboard.press('Enter');
