@@ -2,7 +2,8 @@
 import { t } from '../state/preferences.svelte';
 import { choose_paths } from './commands';
 
-export const capture_extensions = ['mp4', 'mov', 'jpg', 'jpeg', 'png'];
+export const video_extensions = ['mp4', 'mov'];
+export const photo_extensions = ['jpg', 'jpeg', 'png'];
 export const model_extensions = ['ply', 'sog', 'spz', 'splat', 'ksplat'];
 
 export function has_extension(path: string, extensions: string[]) {
@@ -11,7 +12,7 @@ export function has_extension(path: string, extensions: string[]) {
 
 // All of these give nothing when the user thinks better of it.
 export function choose_captures() {
-  const types = [{ name: t('视频和图片'), extensions: capture_extensions }];
+  const types = [{ name: t('视频和图片'), extensions: [...video_extensions, ...photo_extensions] }];
   return choose_paths({ kind: 'files', title: t('选择视频或图片'), types });
 }
 

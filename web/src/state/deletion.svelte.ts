@@ -1,7 +1,7 @@
 // The model that the user is about to delete. The question is asked wherever it was started.
 import { delete_project } from '../program/commands';
 import { failure_of, type Failure } from '../program/failures';
-import { library, read_library, type Entry } from './library.svelte';
+import { read_library, running_entry, type Entry } from './library.svelte';
 import { forget_model } from './pictures.svelte';
 import { show, view } from './view.svelte';
 
@@ -13,7 +13,7 @@ export const deletion = $state({
 
 // While a model is being made nothing can be deleted.
 export function can_be_deleted(entry: Entry) {
-  return entry.project !== null && !library.entries.some(({ status }) => status === 'running');
+  return entry.project !== null && !running_entry();
 }
 
 export function ask_to_delete(entry: Entry) {

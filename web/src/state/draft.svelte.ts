@@ -19,7 +19,7 @@ import type {
   RuntimeEstimate,
 } from '../program/records';
 import { failure_of, type Failure } from '../program/failures';
-import { has_extension } from '../program/shell';
+import { has_extension, photo_extensions } from '../program/shell';
 import { Capture } from './capture.svelte';
 import { follow_task, running_entry } from './library.svelte';
 import { look_at_machine, machine, selection_of, usual_card } from './machine.svelte';
@@ -79,7 +79,7 @@ export class Draft {
     const looks: Promise<void>[] = [];
     const known = new Set(this.captures.flatMap((capture) => capture.paths));
     const is_new = [...new Set(paths)].filter((path) => !known.has(path));
-    const loose = is_new.filter((path) => has_extension(path, ['jpg', 'jpeg', 'png']));
+    const loose = is_new.filter((path) => has_extension(path, photo_extensions));
     for (const path of is_new) {
       if (loose.includes(path)) continue;
       this.captures.push(new Capture([path], false, this));

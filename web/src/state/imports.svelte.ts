@@ -2,7 +2,7 @@
 // They go on when another screen is shown.
 import { import_model } from '../encode/import_model';
 import { probe_gaussian_import, select_gaussian_import_source } from '../program/commands';
-import type { ImportSelection as GaussianImportSelection, ImportModel } from '../program/records';
+import type { ImportModel, ImportSelection } from '../program/records';
 import { Refusal } from '../program/call';
 import { failure_of, type Failure } from '../program/failures';
 import { read_library } from './library.svelte';
@@ -63,7 +63,7 @@ export async function choose_models(kind: 'file' | 'folder') {
 }
 
 // What the user has picked or dropped. A single model is opened without another question.
-export async function look_into(selections: GaussianImportSelection[]) {
+export async function look_into(selections: ImportSelection[]) {
   imports.looking = true;
   imports.failure = null;
   imports.all = imports.all.filter(({ state, failure }) => state !== 'done' && !failure);

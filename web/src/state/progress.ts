@@ -37,9 +37,8 @@ export function seconds_left({ task, ends_at }: Entry) {
 
 // How far the present step is: "step 6,400 of 15,000".
 export function step_count({ current, total, unit, status }: Task) {
-  if (current === null || status === 'cancelling') return '';
-  const values = { n: count(current), total: count(total ?? 0) };
-  if (!total) return '';
+  if (current === null || !total || status === 'cancelling') return '';
+  const values = { n: count(current), total: count(total) };
   return unit === 'steps' ? t('第 {n} 步，共 {total} 步', values) : t('{n} / {total}', values);
 }
 
