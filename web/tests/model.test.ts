@@ -269,3 +269,18 @@ test('nothing is kept of a model that is deleted while it is open', () =>
     await expect.poll(() => sent(page, 'release_gaussian_preview')).toBeDefined();
     await expect.poll(kept).not.toContain(id);
   }));
+
+test('a model tells what it was made of, and what went wrong', () =>
+  with_window({}, async (page) => {
+    await page.getByRole('option', { name: 'Old lime tree' }).click();
+    const details = page.getByRole('dialog', { name: 'Details' });
+    await page.getByRole('button', { name: 'Details' }).click();
+    await details.getByText('Some captures are not part of the model: meadow.mp4.').waitFor();
+    await take_picture(page, 'details');
+    await page.keyboard.press('Escape');
+    await page.getByRole('option', { name: 'Blue vase' }).click();
+    expect(await page.getByRole('button', { name: 'Details' }).count()).toBe(0);
+    await page.getByRole('button', { name: 'More' }).click();
+    await page.getByRole('menuitem', { name: 'Details' }).click();
+    await details.getByText('Blue vase.mp4').waitFor();
+  }));

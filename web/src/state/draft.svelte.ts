@@ -25,6 +25,7 @@ import { follow_task, running_entry } from './library.svelte';
 import { look_at_machine, machine, selection_of, usual_card } from './machine.svelte';
 
 export const qualities: Quality[] = ['fast', 'balanced', 'high'];
+export const quality_names: Record<Quality, string> = { fast: '快速', balanced: '均衡', high: '高质量' };
 
 export class Draft {
   captures = $state<Capture[]>([]);

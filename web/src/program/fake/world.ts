@@ -89,6 +89,13 @@ const harbour = project(4, 'Harbour, 360°', {
   completedAt: null,
 });
 
+const lime = project(3, 'Old lime tree', { splatCount: 1_204_887, fileSize: 285_000_000, registeredRatio: 0.52 });
+const found = {
+  registeredImages: 104,
+  inputImages: 200,
+  warning: '部分素材未能参与生成：meadow.mp4。本次仅使用已连接到同一场景的素材。',
+};
+
 export function card(name: string, gigabytes: number, more: Partial<TrainerGpuDevice> = {}): TrainerGpuDevice {
   return {
     localDeviceId: name.toLowerCase().replaceAll(' ', '-'),
@@ -134,11 +141,11 @@ export const world = {
   projects: [
     project(0, 'Garden pavilion'),
     project(1, 'Blue vase', { splatCount: 96_120, fileSize: 23_000_000 }),
-    project(3, 'Old lime tree', { splatCount: 1_204_887, fileSize: 285_000_000, registeredRatio: 0.52 }),
+    lime,
     harbour,
     project(12, 'Stone path', { splatCount: 640_301, fileSize: 151_000_000 }),
   ],
-  tasks: [task(harbour, { status: 'interrupted', stage: 'matching', progress: 38 })],
+  tasks: [task(harbour, { status: 'interrupted', stage: 'matching', progress: 38 }), task(lime, { result: found })],
   log: Array.from({ length: 40 }, (_, at) => `[12:${String(at + 10)}:07] iteration ${at * 160}, 148,201 splats, 21.4 steps/s`).join('\n'),
   program: { version: '0.9.1', checksForUpdates: true } as ProgramInfo,
   telemetry: { analyticsEnabled: false, consentDecided: true, deliveryStatus: 'configured' } as TelemetryStatus,
