@@ -40,6 +40,8 @@ Result<> run_generation(Run& run) {
     if (stage.finished) run.state.*stage.finished = true;
     TRY(save_checkpoint(run));
   }
+  // The time that the model took is counted from here: without sleep, or a clock that was set.
+  run.project.started_at = now() - std::chrono::milliseconds(milliseconds_since(run.start));
   // Saves by itself: what comes after it could only make a finished run fail.
   return publish(run);
 }

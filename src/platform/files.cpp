@@ -96,6 +96,15 @@ Result<> copy_content(const File& from, const File& to, const CancelToken& cance
   }
 }
 
+// Where drives appear only the system may make folders, so the whole way to one that isn't
+// connected is missing. Where a single folder is, the one around it is there and closed.
+Error in_missing_folder(const Error& error) {
+  const bool told = !error.context().empty();
+  return told || error.io_kind() != IoKind::kPermissionDenied
+             ? error
+             : error.with_context("found=no_folder");
+}
+
 }  // namespace
 
 bool FileStatus::matches(const FileStamp& stamp) const {
@@ -296,7 +305,9 @@ Result<> link_or_copy_new(const Path& from, const Path& to, const CancelToken& c
 
 Result<> create_folders(const Path& path) {
   if (is_folder(path)) return {};
-  if (path.has_parent_path() && path.parent_path() != path) TRY(create_folders(path.parent_path()));
+  if (const Path parent = path.parent_path(); !parent.empty() && parent != path)
+    if (const auto made = create_folders(parent); !made)
+      return fail(in_missing_folder(made.error()));
   if (::mkdir(path.c_str(), 0777) != 0 && !(errno == EEXIST && is_folder(path)))
     return system_failure(path);
   return {};

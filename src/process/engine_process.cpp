@@ -20,7 +20,9 @@ class RunLog {
  public:
   static Result<RunLog> open(const EngineProcessRequest& request) {
     const Path& path = *request.log_path;
-    if (path.has_parent_path()) TRY(platform::create_folders(path.parent_path()));
+    // Only this one: a project that was moved away must not begin again in its old place.
+    if (const Path folder = path.parent_path(); !folder.empty() && !platform::is_folder(folder))
+      TRY(platform::create_new_folder(folder));
     RunLog log(path, TRY(platform::File::append(path)));
     log.start_ = TRY(log.file_.status()).size;
     TRY(log.file_.write(fmt::format("executable: {}\narguments:\n  {}\n", shown(request.executable),

@@ -53,8 +53,17 @@ Path users_file(const Path& file, const TaskRecord& task) {
   return *task.project_path;
 }
 
+// Its drive was taken away, or somebody has moved it. Every engine says that in other words.
+bool has_lost_project(const TaskRecord& task) {
+  return task.project_path &&
+         task.stage.value_or(PipelineStage::kCreated) > PipelineStage::kCreated &&
+         !platform::path_exists(*task.project_path);
+}
+
 // What the message leaves out and a person needs, each on a line of its own below it.
 std::string facts(const Error& error, const TaskRecord& task) {
+  if (has_lost_project(task))
+    return fmt::format("\npath={}\n{}", shown(*task.project_path), Error::io(ENOENT).detail());
   std::string told;
   if (!error.file().empty()) told += "\npath=" + shown(users_file(error.file(), task));
   // Engines write none of these, whatever the message says.

@@ -44,6 +44,17 @@ TEST(TaskFailure, NamesTheUsersOwnFile) {
                              wording::Language::kEnglish)
                 .sentence,
             "A file of the project is damaged: " + project.native());
+
+  // As when its drive was taken away.
+  task.stage = PipelineStage::kMatching;
+  ASSERT_TRUE(platform::remove_tree(project));
+  for (const Error& error : {Error::message("An engine has ended"), Error::io(EACCES, project)}) {
+    const auto lost = describe_failure(error, task);
+    EXPECT_EQ(
+        wording::explain({.code = lost.code, .message = lost.message}, wording::Language::kEnglish)
+            .sentence,
+        "This file or folder can't be found: " + project.native());
+  }
 }
 
 }  // namespace

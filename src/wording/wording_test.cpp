@@ -83,6 +83,16 @@ TEST(Failure, SaysWhatWhichFileAndWhatNext) {
        "没有读写这个文件或文件夹的权限：/a/"
        "IMG_1.jpg\n请在文件管理器中更改权限，或选择另一个文件夹，"
        "然后再试一次。"},
+      {Error::io(EACCES, "/media/ann/disk").with_context("found=no_folder"),
+       "This folder isn't there, and you have no permission to make it: /media/ann/disk\nConnect "
+       "the "
+       "drive that it is on, or choose another folder, then try again.",
+       "这个文件夹不存在，也没有权限新建它：/media/ann/"
+       "disk\n请连接它所在的磁盘，或选择另一个文件夹，"
+       "然后再试一次。"},
+      {Error::message("path contains invalid UTF-8 characters").with_context("path=/a/caf?"),
+       "This name has characters that can't be read: /a/caf?\nRename it, then try again.",
+       "这个名称含有无法识别的字符：/a/caf?\n请重命名，然后再试一次。"},
       {Error::io(EROFS, "/a/.photos"),
        "This disk can only be read: /a/.photos\nChoose a folder on another disk.",
        "这个磁盘只能读取：/a/.photos\n请选择另一个磁盘上的文件夹。"},

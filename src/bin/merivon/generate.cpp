@@ -49,7 +49,8 @@ Result<T> for_console(ServiceResult<T> result, const Console& console) {
   if (result) return *std::move(result);
   if (console.run.cancel.cancelled()) return fail(Error::cancelled());
   Error error = Error::message(result.error().text());
-  if (const auto& cause = result.error().cause) error = error.about(cause->file());
+  if (const auto& cause = result.error().cause)
+    error = error.about(cause->file()).with_context(cause->context());
   if (result.error().code != "TASK_BUSY") return fail(error);
   return fail(
       error.with_advice("Another generation is running. This one can begin when that has ended."));

@@ -43,9 +43,11 @@ std::string_view shown_stage(PipelineStage stage) {
 // longest part.
 std::optional<double> remaining_seconds(const tasks::TaskRecord& task, uint64_t expected_ms) {
   if (task.stage > PipelineStage::kTrainingSplats) return task.eta_seconds;
-  if (task.stage == PipelineStage::kTrainingSplats && task.runtime && task.runtime->training &&
-      task.runtime->training->remaining_seconds)
-    return task.runtime->training->remaining_seconds;
+  if (task.stage == PipelineStage::kTrainingSplats && task.runtime && task.runtime->training) {
+    const auto& training = *task.runtime->training;
+    if (training.remaining_seconds) return training.remaining_seconds;
+    if (training.total && training.iteration == training.total) return task.eta_seconds;
+  }
   if (expected_ms > task.elapsed_ms)
     return static_cast<double>(expected_ms - task.elapsed_ms) / 1000;
   return task.eta_seconds;

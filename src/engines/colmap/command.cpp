@@ -33,7 +33,8 @@ Result<> run_colmap_command(const EngineStep& step, const std::vector<std::strin
 
 void append_colmap_explanation(const EngineStep& step, std::string_view text) {
   const auto written = [&]() -> Result<> {
-    TRY(platform::create_folders(step.log.parent_path()));
+    if (const Path folder = step.log.parent_path(); !platform::is_folder(folder))
+      TRY(platform::create_new_folder(folder));
     return TRY(platform::File::append(step.log)).write(fmt::format("[Torvane] {}\n", text));
   }();
   if (!written)

@@ -29,8 +29,9 @@ export function stage_name(task: Task | null) {
 // longest part.
 export function seconds_left({ task, ends_at }: Entry) {
   if (!task || task.status === 'cancelling') return null;
-  const training = task.runtime?.training?.remainingSeconds;
-  if (task.stage === 'trainingSplats' && typeof training === 'number') return training;
+  const training = task.stage === 'trainingSplats' ? task.runtime?.training : null;
+  if (typeof training?.remainingSeconds === 'number') return training.remainingSeconds;
+  if (training?.total && training.iteration === training.total) return task.eta_seconds;
   const expected = ends_at && (ends_at - Date.now()) / 1000;
   return expected && expected > 0 ? expected : task.eta_seconds;
 }

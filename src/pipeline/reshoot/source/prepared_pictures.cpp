@@ -16,8 +16,10 @@ namespace {
 
 std::unexpected<Error> incomplete_pictures(const Error& failure) {
   if (says_nothing_of_files(failure)) return fail(failure);
-  return fail("原项目的 COLMAP 专用图片不完整或与原始帧不一致，无法安全进行增量补拍：" +
-              failure.text());
+  return fail(
+      Error::message("原项目的 COLMAP 专用图片不完整或与原始帧不一致，无法安全进行增量补拍：" +
+                     failure.text())
+          .about(failure.file()));
 }
 
 using Pictures = std::map<std::string, PreparedPicture>;
@@ -64,8 +66,9 @@ Result<> check_photos_unedited(const project::ProjectPaths& paths, const Pipelin
       const ArtifactFile now = TRY(fingerprint_artifact_file(paths.root, frame, false, cancel));
       const auto then = recorded.find(now.relative_path);
       if (then != recorded.end() && *then->second != now)
-        return fail(
-            media::material_changed_error().with_context("path=" + shown(source.originals[i])));
+        return fail(media::material_changed_error()
+                        .with_context("path=" + shown(source.originals[i]))
+                        .about(source.originals[i]));
     }
   }
   return {};

@@ -17,6 +17,7 @@
 namespace torvane::pipeline {
 namespace {
 
+using testing::EndsWith;
 using testing::HasSubstr;
 
 class ReshootSource : public testing::Test {
@@ -63,7 +64,7 @@ TEST_F(ReshootSource, EachDamageHasItsSentence) {
   const struct {
     const char* name;
     std::function<void(Project)> damage;
-    std::string sentence;
+    std::string sentence, file = "";
   } cases[] = {
       {"nothing", [](Project) {}, ""},
       {"not committed",
@@ -123,7 +124,7 @@ TEST_F(ReshootSource, EachDamageHasItsSentence) {
          });
          ASSERT_TRUE(platform::File::append(p.photos / "1.jpg")->write("a caption"));
        },
-       "素材文件已发生变化，请重新分析后再生成\npath="},
+       "素材文件已发生变化，请重新分析后再生成\npath=", "/1.jpg"},
       {"COLMAP saw a narrower picture",
        [&](Project p) {
          p.write(first(p.paths.colmap_frames_dir), media::fixtures::jpeg({63, 48}));
@@ -161,7 +162,7 @@ TEST_F(ReshootSource, EachDamageHasItsSentence) {
        "Source georeference model identity changed"},
       {"no placed model yet", [&](Project p) { use_gps(p, "pending", ""); }, ""},
   };
-  for (const auto& [name, damage, sentence] : cases) {
+  for (const auto& [name, damage, sentence, file] : cases) {
     const platform::TemporaryFolder own;
     const TestSource project(own.path());
     damage(project);
@@ -169,6 +170,7 @@ TEST_F(ReshootSource, EachDamageHasItsSentence) {
     const auto source = validate_reshoot_source_snapshot(project.paths.id, {});
     EXPECT_EQ(source.has_value(), sentence.empty()) << name;
     EXPECT_THAT(source ? "" : source.error().text(), HasSubstr(sentence)) << name;
+    EXPECT_THAT(source ? "" : source.error().file().native(), EndsWith(file)) << name;
     EXPECT_EQ(project.files(), before) << name;
   }
 }
