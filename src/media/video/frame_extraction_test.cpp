@@ -409,6 +409,7 @@ TEST_F(VideoFrames, PreparationReadsExactTimesForNewPolicies) {
                                .quality = Quality::kFast,
                                .automatic_optimization = false,
                                .policy = presets::GenerationPolicy{}};
+  ASSERT_TRUE(platform::create_folders(work));
   EXPECT_EQ(prepare_video_frames(engines, preparation, run).error().detail(), "抽帧缺少目标尺寸");
   preparation.size = PictureSize{160, 48};
   const auto prepared = prepare_video_frames(engines, preparation, run);

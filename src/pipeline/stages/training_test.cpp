@@ -27,7 +27,7 @@ class TrainingStage : public TrainingRun {
       replace(folder / fmt::format("answer-{}", i), commands[i]);
     script(engines.brush, fmt::format(R"(cd {}
 for word; do [ "$last" != --export-path ] || export=$word; last=$word; done
-count=$(cat count); echo $((count + 1)) > count
+count=$(cat count); echo $((count + 1)) > next; mv next count
 cp project/state.json state-$count
 . ./answer-$count)",
                                       folder.native()));

@@ -15,17 +15,18 @@ namespace torvane::reconstruction {
 class ScriptedColmap : public engines::ScriptedEngines {
  protected:
   ScriptedColmap() {
+    // The runs are counted in a way that survives it when one is killed meanwhile.
     std::string help = "bundle_adjuster) echo --BundleAdjustmentCaspar.gpu_index;;\n";
     for (const auto& [command, options] : kColmapOptions)
       help += fmt::format("{}) echo '{}';;\n", command, options);
-    script(engines.colmap,
-           fmt::format(R"(
+    script(engines.colmap, fmt::format(R"(
 if [ "$2" = -h ]; then echo 'COLMAP 4.2.1 (Commit bd1fcf6 on 2026-10-18)'; case $1 in {} esac; exit; fi
 if [ $1 = bundle_adjuster ]; then echo Creating Caspar bundle adjuster; touch "$5/points3D.bin"; exit; fi
 for word; do [ "$last" != --output_path ] || output=$word; last=$word; done
-run=$(cat {}/run); echo $((run + 1)) > {}/run
+run=$(cat {}/run); echo $((run + 1)) > {}/run.next; mv {}/run.next {}/run
 [ ! -e {}/run-$run ] || . {}/run-$run)",
-                       help, folder.native(), folder.native(), folder.native(), folder.native()));
+                                       help, folder.native(), folder.native(), folder.native(),
+                                       folder.native(), folder.native(), folder.native()));
     answers({});
     EXPECT_TRUE(platform::create_folders(folder / "work"));
   }
