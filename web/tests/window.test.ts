@@ -1,6 +1,6 @@
 // The list, the keyboard, and what the window remembers.
 import { expect, test } from 'vitest';
-import { sent, update_task, use_browser, with_window } from './window';
+import { sent, take_picture, update_task, use_browser, with_window } from './window';
 
 use_browser();
 
@@ -105,4 +105,10 @@ test('what the program refuses is taken back, and quick changes are all kept', (
     await page.getByRole('button', { name: 'Add…' }).click();
     await page.getByText('/home/ann/Pictures/detail-photos').waitFor();
     expect((await sent(page, 'set_mcp_settings')).settings.port).toBe(5000);
+  }));
+
+test('models whose drive is away are not gone without a word', () =>
+  with_window({ scene: 'drive_away' }, async (page) => {
+    await page.getByText("can't be found: /home/ann/Documents/Torvane").waitFor();
+    await take_picture(page, 'drive-away');
   }));

@@ -63,7 +63,8 @@ Time newest(const ProjectSummary& summary) {
 
 JSON_RECORD(ProjectOverview, required("projectsRoot", &ProjectOverview::projects_root),
             required("plannerEnabled", &ProjectOverview::planner_enabled),
-            required("projects", &ProjectOverview::projects));
+            required("projects", &ProjectOverview::projects),
+            optional("projectsRootMissing", &ProjectOverview::projects_root_missing));
 
 Result<ProjectOverview> build_project_overview() {
   const project::AppSettings settings = TRY(project::load_app_settings());
@@ -89,6 +90,12 @@ Result<ProjectOverview> build_project_overview() {
       overview.projects.push_back(std::move(*summary));
   }
   std::ranges::stable_sort(overview.projects, std::greater(), newest);
+  const auto is_in_root = [&](const Path& folder) {
+    return is_inside(folder, settings.projects_root);
+  };
+  if (!platform::path_exists(settings.projects_root) &&
+      std::ranges::any_of(entries, is_in_root, &ProjectIndexEntry::path))
+    overview.projects_root_missing = true;
   return overview;
 }
 

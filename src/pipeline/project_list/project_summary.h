@@ -47,6 +47,8 @@ struct ProjectOverview {
   Path projects_root;
   bool planner_enabled = false;
   std::vector<ProjectSummary> projects;  // newest first
+  // Projects of the catalog lie in the projects root, and it isn't there: its drive may be away.
+  std::optional<bool> projects_root_missing = {};
   static const json::Type& json();
 };
 // All projects of the catalog that can be read. Projects found in the projects root that the

@@ -44,6 +44,7 @@ export class Entry {
 export const library = $state({
   entries: [] as Entry[],
   projectsRoot: '',
+  is_away: false, // the folder with the models
   plannerEnabled: true,
   // Until the first answer; later the list stays as it is while it is read again.
   loading: true,
@@ -108,6 +109,7 @@ async function read_once() {
   const without_project = library.entries.filter(({ project }) => !project);
   library.entries = [...without_project, ...entries];
   library.projectsRoot = overview.projectsRoot;
+  library.is_away = overview.projectsRootMissing ?? false;
   library.plannerEnabled = overview.plannerEnabled;
 }
 

@@ -59,6 +59,11 @@ function failed(error: Partial<TaskError>) {
 }
 
 export const scenes: Record<string, () => void> = {
+  drive_away() {
+    world.projects = [];
+    world.tasks = [];
+    world.root_is_away = true;
+  },
   empty() {
     world.projects = [];
     world.tasks = [];
