@@ -20,10 +20,7 @@ class RunLog {
  public:
   static Result<RunLog> open(const EngineProcessRequest& request) {
     const Path& path = *request.log_path;
-    // Only this one: a project that was moved away must not begin again in its old place.
-    if (const Path folder = path.parent_path(); !folder.empty() && !platform::is_folder(folder))
-      TRY(platform::create_new_folder(folder));
-    RunLog log(path, TRY(platform::File::append(path)));
+    RunLog log(path, TRY(open_engine_log(path)));
     log.start_ = TRY(log.file_.status()).size;
     TRY(log.file_.write(fmt::format("executable: {}\narguments:\n  {}\n", shown(request.executable),
                                     to_utf8(join(request.arguments, "\n  ")))));
@@ -160,6 +157,12 @@ std::string process_output_tail(const EngineProcessOutput& output) {
   const std::string errors = without_colours(output.standard_error);
   const std::string text = trim(errors).empty() ? without_colours(output.standard_output) : errors;
   return std::string(last_characters(trim(text), 4096));
+}
+
+Result<platform::File> open_engine_log(const Path& path) {
+  if (const Path folder = path.parent_path(); !folder.empty() && !platform::is_folder(folder))
+    TRY(platform::create_new_folder(folder));
+  return platform::File::append(path);
 }
 
 Result<EngineProcessOutput> run_engine_process(const EngineProcessRequest& request,

@@ -1,6 +1,7 @@
 // The one way to run an outside engine.
 #pragma once
 
+#include "platform/files.h"
 #include "process/run_context.h"
 
 namespace torvane::process {
@@ -33,6 +34,10 @@ struct EngineProcessOutput {
   // For those who look for something that may stand in either.
   std::string both_streams() const { return standard_output + "\n" + standard_error; }
 };
+
+// To write at its end. A missing folder is made, but none around it: a project that was moved away
+// must not begin again in its old place.
+Result<platform::File> open_engine_log(const Path& path);
 
 // What a message quotes of an engine's output: the end of what it wrote to standard error, or to
 // standard output when that is blank.

@@ -5,6 +5,11 @@
 
 namespace torvane::reconstruction {
 
+double dot(const Point& a, const Point& b) { return a[0] * b[0] + a[1] * b[1] + a[2] * b[2]; }
+Point cross(const Point& a, const Point& b) {
+  return {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
+}
+
 Quaternion multiply(const Quaternion& a, const Quaternion& b) {
   const auto& [ax, ay, az, aw] = a;
   const auto& [bx, by, bz, bw] = b;

@@ -2,7 +2,6 @@
 
 #include "base/log.h"
 #include "engines/engine_failure_signals.h"
-#include "platform/files.h"
 
 namespace torvane::engines {
 Result<> run_colmap_command(const EngineStep& step, const std::vector<std::string>& arguments,
@@ -33,9 +32,7 @@ Result<> run_colmap_command(const EngineStep& step, const std::vector<std::strin
 
 void append_colmap_explanation(const EngineStep& step, std::string_view text) {
   const auto written = [&]() -> Result<> {
-    if (const Path folder = step.log.parent_path(); !platform::is_folder(folder))
-      TRY(platform::create_new_folder(folder));
-    return TRY(platform::File::append(step.log)).write(fmt::format("[Torvane] {}\n", text));
+    return TRY(process::open_engine_log(step.log)).write(fmt::format("[Torvane] {}\n", text));
   }();
   if (!written)
     log::warning("engines::colmap", "Could not append the COLMAP explanation: {}",

@@ -22,6 +22,7 @@ struct Run {
   PipelineStateFile state;                    // with inputs, once earlier/ has been through it
   Path candidate = {};                        // the trained model, once it is proved to be whole
   std::optional<PipelineResult> result = {};  // once the model is published
+  // For the time that the model takes.
   std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now();
   std::string attempt_id = {};          // of this run, in what it records of its files
   bool configuration_inferred = false;  // RunRequest tells of it

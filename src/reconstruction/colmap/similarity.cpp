@@ -18,8 +18,6 @@ constexpr double kLeastScale = 1e-12;
 
 bool is_about(double value, double expected) { return std::abs(value - expected) <= 1e-6; }
 
-double dot(const Point& a, const Point& b) { return a[0] * b[0] + a[1] * b[1] + a[2] * b[2]; }
-
 Point turned(const Matrix3& rotation, const Point& point) {
   return {dot(rotation[0], point), dot(rotation[1], point), dot(rotation[2], point)};
 }

@@ -43,11 +43,6 @@ double quantile(std::vector<double> values, double share) {
   return *at;
 }
 
-double dot(const Point& a, const Point& b) { return a[0] * b[0] + a[1] * b[1] + a[2] * b[2]; }
-Point cross(const Point& a, const Point& b) {
-  return {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
-}
-
 Point direction(const Place& place, double focal_length) {
   const double length = std::hypot(place.x, place.y, focal_length);
   return {place.x / length, place.y / length, focal_length / length};

@@ -44,7 +44,7 @@ export class Entry {
 export const library = $state({
   entries: [] as Entry[],
   projectsRoot: '',
-  is_away: false, // the folder with the models
+  projectsRootMissing: false,
   plannerEnabled: true,
   // Until the first answer; later the list stays as it is while it is read again.
   loading: true,
@@ -109,7 +109,7 @@ async function read_once() {
   const without_project = library.entries.filter(({ project }) => !project);
   library.entries = [...without_project, ...entries];
   library.projectsRoot = overview.projectsRoot;
-  library.is_away = overview.projectsRootMissing ?? false;
+  library.projectsRootMissing = overview.projectsRootMissing ?? false;
   library.plannerEnabled = overview.plannerEnabled;
 }
 

@@ -35,7 +35,7 @@ export const answers: Record<string, Answer> = {
     projectsRoot: world.settings.projectsRoot,
     plannerEnabled: world.settings.plannerEnabled,
     projects: world.projects.map(with_status),
-    projectsRootMissing: world.root_is_away || undefined,
+    projectsRootMissing: world.projectsRootMissing,
   }),
   get_shared_tasks: () => world.tasks,
   get_app_runtime_status: (): AppRuntimeStatus => ({

@@ -59,14 +59,13 @@ function failed(error: Partial<TaskError>) {
 }
 
 export const scenes: Record<string, () => void> = {
-  drive_away() {
-    world.projects = [];
-    world.tasks = [];
-    world.root_is_away = true;
-  },
   empty() {
     world.projects = [];
     world.tasks = [];
+  },
+  drive_away() {
+    scenes.empty!();
+    world.projectsRootMissing = true;
   },
   many() {
     world.projects = Array.from({ length: 500 }, (_, number) => project(number, `Model ${number + 1}`));

@@ -130,7 +130,7 @@ export function tell(changed: TaskRecord) {
 export const world = {
   coming: '', // the name of the model that is being imported
   reshoot_refusal: null as string | null, // why captures can't be added
-  root_is_away: false,
+  projectsRootMissing: false,
   holds_work: false, // exports and backgrounds that are removed get no further, as on a slow machine
   // What the user picks in the system's dialogs.
   chosen: ['/home/ann/Videos/courtyard-walk.mp4', '/home/ann/Pictures/detail-photos'],
