@@ -1,0 +1,174 @@
+#define VOLK_IMPLEMENTATION
+#include "trainer/card/device.h"
+
+#include <fmt/format.h>
+
+#include <bit>
+#include <optional>
+
+namespace trainer::card {
+namespace {
+
+// Opens when first asked for; null where there is no driver.
+class Instance {
+ public:
+  static VkInstance get() {
+    static const Instance instance;
+    return instance.handle_;
+  }
+
+ private:
+  Instance() {
+    if (volkInitialize() != VK_SUCCESS) return;
+    const VkApplicationInfo application{.sType = VK_STRUCTURE_TYPE_APPLICATION_INFO,
+                                        .apiVersion = VK_API_VERSION_1_1};
+    const VkInstanceCreateInfo info{.sType = VK_STRUCTURE_TYPE_INSTANCE_CREATE_INFO,
+                                    .pApplicationInfo = &application};
+    if (vkCreateInstance(&info, nullptr, &handle_) == VK_SUCCESS) volkLoadInstance(handle_);
+  }
+  ~Instance() {
+    if (handle_) vkDestroyInstance(handle_, nullptr);
+  }
+
+  VkInstance handle_ = nullptr;
+};
+
+// A queue that only computes leaves the desktop's alone.
+std::optional<uint32_t> find_queue_family(VkPhysicalDevice card) {
+  uint32_t count = 0;
+  vkGetPhysicalDeviceQueueFamilyProperties(card, &count, nullptr);
+  std::vector<VkQueueFamilyProperties> families(count);
+  vkGetPhysicalDeviceQueueFamilyProperties(card, &count, families.data());
+  std::optional<uint32_t> found;
+  for (uint32_t i = 0; i < count; ++i) {
+    const VkQueueFlags flags = families[i].queueFlags;
+    if (!(flags & VK_QUEUE_COMPUTE_BIT)) continue;
+    if (!(flags & VK_QUEUE_GRAPHICS_BIT)) return i;
+    if (!found) found = i;
+  }
+  return found;
+}
+
+Card describe(VkPhysicalDevice handle) {
+  VkPhysicalDeviceDriverProperties driver{.sType =
+                                              VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_DRIVER_PROPERTIES};
+  VkPhysicalDeviceProperties2 properties{.sType = VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_PROPERTIES_2,
+                                         .pNext = &driver};
+  vkGetPhysicalDeviceProperties2(handle, &properties);
+  VkPhysicalDeviceMemoryProperties memory;
+  vkGetPhysicalDeviceMemoryProperties(handle, &memory);
+  Card card{handle, properties.properties, driver.driverName, driver.driverInfo};
+  for (uint32_t i = 0; i < memory.memoryHeapCount; ++i) {
+    const VkMemoryHeap& heap = memory.memoryHeaps[i];
+    if (heap.flags & VK_MEMORY_HEAP_DEVICE_LOCAL_BIT)
+      card.memory = std::max(card.memory, heap.size);
+  }
+  return card;
+}
+
+}  // namespace
+
+std::vector<Card> find_cards() {
+  std::vector<Card> cards;
+  const VkInstance instance = Instance::get();
+  if (!instance) return cards;
+  uint32_t count = 0;
+  vkEnumeratePhysicalDevices(instance, &count, nullptr);
+  std::vector<VkPhysicalDevice> handles(count);
+  vkEnumeratePhysicalDevices(instance, &count, handles.data());
+  handles.resize(count);
+  for (const VkPhysicalDevice handle : handles) {
+    VkPhysicalDeviceProperties properties;
+    vkGetPhysicalDeviceProperties(handle, &properties);
+    if (properties.apiVersion < VK_API_VERSION_1_1 || !find_queue_family(handle)) continue;
+    cards.push_back(describe(handle));
+  }
+  return cards;
+}
+
+Result<> check(VkResult result, std::string_view tried) {
+  if (result == VK_SUCCESS) return {};
+  return torvane::fail(fmt::format("{} failed: {}", tried, int(result)));
+}
+
+Result<std::unique_ptr<Device>> Device::open(const Card& card) {
+  std::unique_ptr<Device> device(new Device(card));
+  device->queue_family_ = find_queue_family(card.handle).value_or(0);
+  const float priority = 0;
+  const VkDeviceQueueCreateInfo queue{.sType = VK_STRUCTURE_TYPE_DEVICE_QUEUE_CREATE_INFO,
+                                      .queueFamilyIndex = device->queue_family_,
+                                      .queueCount = 1,
+                                      .pQueuePriorities = &priority};
+  const VkDeviceCreateInfo info{.sType = VK_STRUCTURE_TYPE_DEVICE_CREATE_INFO,
+                                .queueCreateInfoCount = 1,
+                                .pQueueCreateInfos = &queue};
+  TRY(check(vkCreateDevice(card.handle, &info, nullptr, &device->handle_), "vkCreateDevice"));
+  vkGetDeviceQueue(device->handle_, device->queue_family_, 0, &device->queue_);
+  vkGetPhysicalDeviceMemoryProperties(card.handle, &device->memory_);
+  const VkCommandPoolCreateInfo pool{.sType = VK_STRUCTURE_TYPE_COMMAND_POOL_CREATE_INFO,
+                                     .flags = VK_COMMAND_POOL_CREATE_TRANSIENT_BIT,
+                                     .queueFamilyIndex = device->queue_family_};
+  TRY(check(vkCreateCommandPool(device->handle_, &pool, nullptr, &device->commands_),
+            "vkCreateCommandPool"));
+  return device;
+}
+
+Device::~Device() {
+  if (!handle_) return;
+  vkDeviceWaitIdle(handle_);
+  vkDestroyCommandPool(handle_, commands_, nullptr);
+  vkDestroyDevice(handle_, nullptr);
+}
+
+std::optional<uint32_t> Device::memory_type(uint32_t allowed, VkMemoryPropertyFlags needed,
+                                            VkMemoryPropertyFlags wanted) const {
+  std::optional<uint32_t> best;
+  int most = -1;
+  for (uint32_t i = 0; i < memory_.memoryTypeCount; ++i) {
+    const VkMemoryPropertyFlags flags = memory_.memoryTypes[i].propertyFlags;
+    if (!(allowed >> i & 1) || (flags & needed) != needed) continue;
+    const int matches = std::popcount(flags & wanted);
+    if (matches > most) most = matches, best = i;
+  }
+  return best;
+}
+
+Result<> Device::run(const std::function<void(VkCommandBuffer)>& record) {
+  const VkCommandBufferAllocateInfo allocation{
+      .sType = VK_STRUCTURE_TYPE_COMMAND_BUFFER_ALLOCATE_INFO,
+      .commandPool = commands_,
+      .level = VK_COMMAND_BUFFER_LEVEL_PRIMARY,
+      .commandBufferCount = 1};
+  VkCommandBuffer commands;
+  TRY(check(vkAllocateCommandBuffers(handle_, &allocation, &commands), "vkAllocateCommandBuffers"));
+  const VkCommandBufferBeginInfo once{.sType = VK_STRUCTURE_TYPE_COMMAND_BUFFER_BEGIN_INFO,
+                                      .flags = VK_COMMAND_BUFFER_USAGE_ONE_TIME_SUBMIT_BIT};
+  vkBeginCommandBuffer(commands, &once);
+  add_barrier(commands);
+  record(commands);
+  add_barrier(commands);
+  VkResult result = vkEndCommandBuffer(commands);
+  const VkSubmitInfo submission{.sType = VK_STRUCTURE_TYPE_SUBMIT_INFO,
+                                .commandBufferCount = 1,
+                                .pCommandBuffers = &commands};
+  if (result == VK_SUCCESS) result = vkQueueSubmit(queue_, 1, &submission, nullptr);
+  if (result == VK_SUCCESS) result = vkQueueWaitIdle(queue_);
+  vkFreeCommandBuffers(handle_, commands_, 1, &commands);
+  return check(result, "vkQueueSubmit");
+}
+
+void add_barrier(VkCommandBuffer commands) {
+  const VkMemoryBarrier barrier{
+      .sType = VK_STRUCTURE_TYPE_MEMORY_BARRIER,
+      .srcAccessMask = VK_ACCESS_SHADER_WRITE_BIT | VK_ACCESS_TRANSFER_WRITE_BIT,
+      .dstAccessMask = VK_ACCESS_SHADER_READ_BIT | VK_ACCESS_SHADER_WRITE_BIT |
+                       VK_ACCESS_TRANSFER_READ_BIT | VK_ACCESS_TRANSFER_WRITE_BIT |
+                       VK_ACCESS_INDIRECT_COMMAND_READ_BIT | VK_ACCESS_HOST_READ_BIT};
+  constexpr VkPipelineStageFlags kWork =
+      VK_PIPELINE_STAGE_COMPUTE_SHADER_BIT | VK_PIPELINE_STAGE_TRANSFER_BIT;
+  vkCmdPipelineBarrier(commands, kWork,
+                       kWork | VK_PIPELINE_STAGE_DRAW_INDIRECT_BIT | VK_PIPELINE_STAGE_HOST_BIT, 0,
+                       1, &barrier, 0, nullptr, 0, nullptr);
+}
+
+}  // namespace trainer::card

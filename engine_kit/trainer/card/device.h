@@ -1,0 +1,64 @@
+// Graphics cards, as their Vulkan drivers present them. A machine without a driver has none.
+#pragma once
+
+#include <volk.h>
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/result.h"
+
+namespace trainer::card {
+
+using torvane::Result;
+
+struct Card {
+  VkPhysicalDevice handle = nullptr;
+  VkPhysicalDeviceProperties properties{};  // name, kind, and what it allows
+  std::string driver, driver_info;
+  uint64_t memory = 0;  // bytes, of its own
+};
+// In the driver's order. Only those that can compute what the trainer needs.
+std::vector<Card> find_cards();
+
+// What Vulkan answered, as the failure of what was tried.
+Result<> check(VkResult result, std::string_view tried);
+
+// A card that is open for computing. One thread uses it.
+class Device {
+ public:
+  static Result<std::unique_ptr<Device>> open(const Card& card);
+  ~Device();
+  Device(const Device&) = delete;
+
+  VkDevice handle() const { return handle_; }
+  const Card& card() const { return card_; }
+  const VkPhysicalDeviceLimits& limits() const { return card_.properties.limits; }
+  bool has_clock() const { return limits().timestampComputeAndGraphics; }
+  VkQueue queue() const { return queue_; }
+  uint32_t queue_family() const { return queue_family_; }
+  // The best kind of memory among those that `allowed` names bit by bit, or none that has `needed`.
+  std::optional<uint32_t> memory_type(uint32_t allowed, VkMemoryPropertyFlags needed,
+                                      VkMemoryPropertyFlags wanted) const;
+
+  // Records, runs and waits for it.
+  Result<> run(const std::function<void(VkCommandBuffer)>& record);
+
+ private:
+  explicit Device(const Card& card) : card_(card) {}
+
+  const Card card_;
+  VkDevice handle_ = nullptr;
+  VkQueue queue_ = nullptr;
+  uint32_t queue_family_ = 0;
+  VkPhysicalDeviceMemoryProperties memory_{};
+  VkCommandPool commands_ = nullptr;
+};
+
+// All that was written before can be read, and written again, by all that comes after.
+void add_barrier(VkCommandBuffer commands);
+
+}  // namespace trainer::card

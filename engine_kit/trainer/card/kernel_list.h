@@ -1,0 +1,116 @@
+// What a card is to compute, one kernel after another.
+#pragma once
+
+#include <array>
+#include <initializer_list>
+#include <map>
+
+#include "trainer/card/memory.h"
+
+namespace trainer::card {
+
+// A .comp file as glslc has compiled it; the generated shaders.h has one for each.
+struct Shader {
+  const char* name;
+  std::span<const uint32_t> code;
+};
+
+// How many groups of threads run: a number, or what an earlier kernel has written (x, y, z).
+struct Groups {
+  uint32_t count = 0;
+  const Buffer* written = nullptr;
+  uint64_t offset = 0;  // bytes
+
+  Groups(uint32_t count) : count(count) {}
+  Groups(const Buffer& written, uint64_t offset = 0) : written(&written), offset(offset) {}
+};
+inline uint32_t groups_for(uint64_t items, uint32_t per_group = 256) {
+  return uint32_t((items + per_group - 1) / per_group);
+}
+
+// Records kernels and hands them to the card. The processor goes on meanwhile, and waits only when
+// it is several lists ahead. The first failure ends all that comes after and is told by submit()
+// and finish(). Buffers must live until the work is finished.
+class KernelList {
+ public:
+  static Result<std::unique_ptr<KernelList>> open(Device& device);
+  ~KernelList();
+  KernelList(const KernelList&) = delete;
+
+  // Bindings 0, 1, 2... are the buffers in their order; `numbers` are the push constants. Begins
+  // when all before it has ended.
+  void run(const Shader& shader, Groups groups, std::initializer_list<const Buffer*> buffers) {
+    separate();
+    add(shader, groups, buffers, {});
+  }
+  template <class Numbers>
+  void run(const Shader& shader, Groups groups, std::initializer_list<const Buffer*> buffers,
+           const Numbers& numbers) {
+    separate();
+    run_beside(shader, groups, buffers, numbers);
+  }
+  // At the same time as the one before it: neither needs what the other writes.
+  template <class Numbers>
+  void run_beside(const Shader& shader, Groups groups, std::initializer_list<const Buffer*> buffers,
+                  const Numbers& numbers) {
+    static_assert(std::is_trivially_copyable_v<Numbers> && sizeof(Numbers) <= 128);
+    add(shader, groups, buffers, std::as_bytes(std::span(&numbers, 1)));
+  }
+
+  // A record of up to 64 KiB.
+  template <class T>
+  void write(const Buffer& to, const T& value, uint64_t offset = 0) {
+    static_assert(std::is_trivially_copyable_v<T> && sizeof(T) % 4 == 0);
+    write_bytes(to, std::as_bytes(std::span(&value, 1)), offset);
+  }
+  void copy(const Buffer& from, uint64_t from_offset, const Buffer& to, uint64_t to_offset,
+            uint64_t bytes);
+  void clear(const Buffer& buffer);
+
+  // Hands over what was recorded since the last time.
+  Result<> submit();
+  // The same, and waits for everything.
+  Result<> finish();
+  // How long the card took for the longest submission since the last call, in seconds; of those
+  // that have ended.
+  double longest();
+
+ private:
+  struct Kernel {
+    VkDescriptorSetLayout buffers = nullptr;
+    VkPipelineLayout layout = nullptr;
+    VkPipeline pipeline = nullptr;
+  };
+  // One of those that can be under way at the same time.
+  struct Submission {
+    VkCommandPool pool = nullptr;
+    VkCommandBuffer commands = nullptr;
+    VkDescriptorPool descriptors = nullptr;
+    VkQueryPool times = nullptr;
+    VkFence done = nullptr;
+    bool under_way = false;
+  };
+
+  explicit KernelList(Device& device) : device_(device) {}
+  void add(const Shader& shader, Groups groups, std::initializer_list<const Buffer*> buffers,
+           std::span<const std::byte> numbers);
+  void write_bytes(const Buffer& to, std::span<const std::byte> bytes, uint64_t offset);
+  void separate();
+  Result<> make(Submission& submission);
+  Result<> begin();
+  Result<> wait_for(Submission& submission);
+  Result<const Kernel*> find(const Shader& shader, uint32_t buffers);
+  // Whether commands can be recorded: nothing has failed yet.
+  bool ready();
+  Submission& current() { return submissions_[current_]; }
+
+  Device& device_;
+  std::map<const uint32_t*, Kernel> kernels_;
+  std::array<Submission, 4> submissions_;
+  size_t current_ = 0;
+  bool recording_ = false;
+  Result<> state_;  // the first failure
+  double longest_ = 0;
+};
+
+}  // namespace trainer::card

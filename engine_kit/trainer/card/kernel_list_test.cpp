@@ -1,0 +1,25 @@
+#include "gmock/gmock.h"
+#include "gtest/gtest.h"
+#include "trainer/card/shaders.h"
+#include "trainer/card/test_card.h"
+
+namespace trainer::card {
+namespace {
+
+TEST(KernelList, ScansRows) {
+  TestCard card;
+  constexpr uint32_t kRows = 3, kLength = 700;
+  std::vector<uint32_t> values(kRows * kLength, 1), totals(kRows);
+  values[kLength] = 5;
+  const Buffer rows = card.buffer(values), sums = card.buffer(totals);
+  card.list().run(shaders::scan, kRows, {&rows, &sums}, kLength);
+  EXPECT_THAT(card.read<uint32_t>(sums, kRows), testing::ElementsAre(700, 704, 700));
+  const auto scanned = card.read<uint32_t>(rows, values.size());
+  EXPECT_EQ(scanned[kLength - 1], 699);
+  EXPECT_EQ(scanned[kLength], 0);
+  EXPECT_EQ(scanned[kLength + 1], 5);
+  EXPECT_EQ(scanned[2 * kLength + 300], 300);
+}
+
+}  // namespace
+}  // namespace trainer::card

@@ -1,0 +1,33 @@
+// Splats on the card, and what has their form: gradients, moments. No buffer is larger than what
+// every card allows, however many splats there are.
+#pragma once
+
+#include "trainer/card/memory.h"
+#include "trainer/splat.h"
+
+namespace trainer::card {
+
+class SplatBlocks {
+ public:
+  static constexpr size_t kBlock = 1 << 19;
+  static constexpr size_t kPlanes = 15;
+
+  // Room for so many.
+  static Result<SplatBlocks> make(Device& device, size_t splats);
+
+  size_t room() const { return buffers_.size() * stride_; }
+  // Splats from one plane to the next.
+  uint32_t stride() const { return stride_; }
+  // A kernel that goes over splats runs once for each: buffer i begins with splat i * stride().
+  const std::vector<Buffer>& buffers() const { return buffers_; }
+
+  Result<> write(std::span<const Splat> splats);
+  Result<> read(std::span<Splat> splats) const;
+  Result<> clear();
+
+ private:
+  uint32_t stride_ = 0;
+  std::vector<Buffer> buffers_;
+};
+
+}  // namespace trainer::card

@@ -1,0 +1,52 @@
+// For tests: the driver that computes on the processor, as a card.
+#pragma once
+
+#include "trainer/card/kernel_list.h"
+
+namespace trainer::card {
+
+class TestCard {
+ public:
+  TestCard() {
+    for (const Card& card : find_cards()) {
+      if (card.properties.deviceType != VK_PHYSICAL_DEVICE_TYPE_CPU) continue;
+      device_ = must(Device::open(card));
+      list_ = must(KernelList::open(*device_));
+      return;
+    }
+    throw std::runtime_error("mesa-vulkan-drivers is missing");
+  }
+
+  Device& device() { return *device_; }
+  KernelList& list() { return *list_; }
+
+  template <class T>
+  Buffer buffer(const std::vector<T>& values) {
+    Buffer buffer = must(Buffer::make(*device_, values.size() * sizeof(T)));
+    must(buffer.write(std::span(values)));
+    return buffer;
+  }
+  // After everything in the list. The size is rounded up to 16 bytes.
+  template <class T>
+  std::vector<T> read(const Buffer& buffer, size_t count) {
+    must(list_->finish());
+    std::vector<T> values(count);
+    must(buffer.read(std::span(values)));
+    return values;
+  }
+
+  template <class T>
+  static T must(Result<T> result) {
+    if (!result) throw std::runtime_error(result.error().text());
+    return *std::move(result);
+  }
+  static void must(const Result<>& result) {
+    if (!result) throw std::runtime_error(result.error().text());
+  }
+
+ private:
+  std::unique_ptr<Device> device_;
+  std::unique_ptr<KernelList> list_;
+};
+
+}  // namespace trainer::card
