@@ -1,6 +1,9 @@
 # How every file is compiled. Only what holds for the whole tree stands here.
-add_compile_options(-Wall -Wextra -Werror -Wnon-virtual-dtor -Wimplicit-fallthrough
-                    -Wno-missing-field-initializers)
+add_compile_options(-Wall -Wextra)
+if(TORVANE_SANITIZE)
+  add_compile_options(-Werror)  # but what people build never stops at a newer compiler's warning
+endif()
+add_compile_options(-Wnon-virtual-dtor -Wimplicit-fallthrough -Wno-missing-field-initializers)
 add_compile_options(-fno-math-errno -fvisibility=hidden)
 if(CMAKE_SYSTEM_PROCESSOR STREQUAL x86_64)
   # PCs from 2011 on. simdjson's fast path is chosen by these flags.
@@ -8,12 +11,12 @@ if(CMAKE_SYSTEM_PROCESSOR STREQUAL x86_64)
 endif()
 if(TORVANE_SANITIZE)
   # The sanitizers' own code confuses this warning.
-  add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined
+  add_compile_options(-fsanitize=${TORVANE_SANITIZERS} -fno-sanitize-recover=undefined
                       -fno-omit-frame-pointer -Wno-maybe-uninitialized)
   # What is under test needs them, the tests' own files only half of it, and compile in half the time.
   set(TORVANE_TEST_OPTIONS -fno-sanitize=undefined -O0)
   # Every test is a process, and at fixed addresses it starts in half the time.
-  add_link_options(-fsanitize=address,undefined -no-pie)
+  add_link_options(-fsanitize=${TORVANE_SANITIZERS} -no-pie)
 else()
   add_compile_definitions(NDEBUG)  # simdjson's own checks cost half of its speed
   # Once GCC 12 optimises fully, it sees these in std::string where there are none.
