@@ -10,6 +10,7 @@
 #include "trainer/loss.h"
 #include "trainer/model_files.h"
 #include "trainer/photos.h"
+#include "trainer/test_scenes.h"
 
 namespace trainer {
 namespace {
@@ -22,36 +23,6 @@ Path new_folder() {
   std::string path = testing::TempDir() + "trainer-test-XXXXXX";
   if (!mkdtemp(path.data())) throw std::runtime_error("no temporary folder");
   return path;
-}
-
-Camera camera_of(int width, int height) {
-  return {width,
-          height,
-          float(width),
-          float(width),
-          float(width) / 2,
-          float(height) / 2,
-          {1, 0, 0, 0, 1, 0, 0, 0, 1},
-          {0, 0, 3},
-          {0, 0, -3}};
-}
-
-// Coloured splats of all shapes in front of the camera.
-Model some_splats(size_t count) {
-  std::mt19937 random(7);
-  const auto between = [&](float low, float high) {
-    return std::uniform_real_distribution<float>(low, high)(random);
-  };
-  Model model(count);
-  for (Splat& splat : model) {
-    splat = {.opacity = between(-2, 3)};
-    for (float& v : splat.mean) v = between(-0.8f, 0.8f);
-    for (float& v : splat.rotation) v = between(-1, 1);
-    for (float& v : splat.scale) v = between(-3, -1);
-    for (float& v : splat.sh) v = between(-0.1f, 0.1f);
-    for (int c = 0; c < 3; ++c) splat.sh[c] = between(0, 1);
-  }
-  return model;
 }
 
 Picture photo_of(const Image& image) {

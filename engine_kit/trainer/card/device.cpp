@@ -9,29 +9,20 @@
 namespace trainer::card {
 namespace {
 
-// Opens when first asked for; null where there is no driver.
-class Instance {
- public:
-  static VkInstance get() {
-    static const Instance instance;
-    return instance.handle_;
-  }
-
- private:
-  Instance() {
-    if (volkInitialize() != VK_SUCCESS) return;
+// Null where there is no driver. It stays open until the program ends, as drivers like it best.
+VkInstance open_instance() {
+  static const VkInstance instance = [] {
+    VkInstance created = nullptr;
+    if (volkInitialize() != VK_SUCCESS) return created;
     const VkApplicationInfo application{.sType = VK_STRUCTURE_TYPE_APPLICATION_INFO,
                                         .apiVersion = VK_API_VERSION_1_1};
     const VkInstanceCreateInfo info{.sType = VK_STRUCTURE_TYPE_INSTANCE_CREATE_INFO,
                                     .pApplicationInfo = &application};
-    if (vkCreateInstance(&info, nullptr, &handle_) == VK_SUCCESS) volkLoadInstance(handle_);
-  }
-  ~Instance() {
-    if (handle_) vkDestroyInstance(handle_, nullptr);
-  }
-
-  VkInstance handle_ = nullptr;
-};
+    if (vkCreateInstance(&info, nullptr, &created) == VK_SUCCESS) volkLoadInstance(created);
+    return created;
+  }();
+  return instance;
+}
 
 // A queue that only computes leaves the desktop's alone.
 std::optional<uint32_t> find_queue_family(VkPhysicalDevice card) {
@@ -70,7 +61,7 @@ Card describe(VkPhysicalDevice handle) {
 
 std::vector<Card> find_cards() {
   std::vector<Card> cards;
-  const VkInstance instance = Instance::get();
+  const VkInstance instance = open_instance();
   if (!instance) return cards;
   uint32_t count = 0;
   vkEnumeratePhysicalDevices(instance, &count, nullptr);

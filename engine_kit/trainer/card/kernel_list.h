@@ -49,6 +49,8 @@ class KernelList {
     separate();
     run_beside(shader, groups, buffers, numbers);
   }
+  // What comes after begins when all before has ended.
+  void separate();
   // At the same time as the one before it: neither needs what the other writes.
   template <class Numbers>
   void run_beside(const Shader& shader, Groups groups, std::initializer_list<const Buffer*> buffers,
@@ -95,7 +97,6 @@ class KernelList {
   void add(const Shader& shader, Groups groups, std::initializer_list<const Buffer*> buffers,
            std::span<const std::byte> numbers);
   void write_bytes(const Buffer& to, std::span<const std::byte> bytes, uint64_t offset);
-  void separate();
   Result<> make(Submission& submission);
   Result<> begin();
   Result<> wait_for(Submission& submission);

@@ -1,5 +1,6 @@
 #include "gmock/gmock.h"
 #include "gtest/gtest.h"
+#include "trainer/card/layout.h"
 #include "trainer/card/shaders.h"
 #include "trainer/card/test_card.h"
 
@@ -11,8 +12,9 @@ TEST(KernelList, ScansRows) {
   constexpr uint32_t kRows = 3, kLength = 700;
   std::vector<uint32_t> values(kRows * kLength, 1), totals(kRows);
   values[kLength] = 5;
+  const Buffer size = card.buffer(std::vector{Size(kLength * kItems)});
   const Buffer rows = card.buffer(values), sums = card.buffer(totals);
-  card.list().run(shaders::scan, kRows, {&rows, &sums}, kLength);
+  card.list().run(shaders::scan, kRows, {&size, &rows, &sums});
   EXPECT_THAT(card.read<uint32_t>(sums, kRows), testing::ElementsAre(700, 704, 700));
   const auto scanned = card.read<uint32_t>(rows, values.size());
   EXPECT_EQ(scanned[kLength - 1], 699);

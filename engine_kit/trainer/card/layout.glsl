@@ -1,6 +1,7 @@
 // What kernels share with each other, and with layout.h.
 const uint kThreads = 256;  // of a group
 const uint kTile = 16;      // pixels of a tile, both ways
+const uint kBatch = 128;    // splats of a tile that lie in shared memory at once
 const float kLeastAlpha = 1.0 / 255;
 const float kMostAlpha = 0.99;
 const float kDark = 1e-3;  // light that is left where nothing behind matters any more
@@ -32,6 +33,12 @@ struct Footprint {
   float xx, xy, yy, peak;
   uvec2 color;  // packed
 };
+// With limits as AlphaOfRows has them.
+float alpha_at(Footprint f, vec2 pixel) {
+  const vec2 d = pixel - vec2(f.x, f.y);
+  const float exponent = f.xx * d.x * d.x + f.peak + d.y * (f.xy * d.x + d.y * f.yy);
+  return exponent < log2(kLeastAlpha) ? 0 : min(exp2(exponent), kMostAlpha);
+}
 // The tiles in which a splat can be seen. The bits of the mask are those of a rectangle, row by
 // row; a larger one than 32 is taken as a whole.
 struct Tiles {
@@ -55,13 +62,34 @@ vec3 unpack(uvec2 v) {
   return uintBitsToFloat(uvec3(v.x & ~0x7ffu, v.y & ~0x7ffu, z << 11));
 }
 
-// How many tiles a splat touches, and which place a tile has among them.
+// What is sorted: a key and what it belongs to. The first sort leaves out those with this key.
+const uint kLeftOut = ~0u;
+// How many there are of something whose number only the card knows, and how many groups take care
+// of them. vkCmdDispatchIndirect reads its beginning.
+const uint kItems = 2048;  // for each group
+struct Size {
+  uint groups, one, one_too;
+  uint items;
+};
+
+// How many tiles a splat touches, which one comes at a place among them, counted from 0 in its
+// rectangle, and the place of a tile's sums.
 uint count(Tiles t) {
   const uint area = (t.size & 0xffffu) * (t.size >> 16);
   return area > 32 ? area : bitCount(t.mask);
+}
+uint tile_at(Tiles t, uint place) {
+  if ((t.size & 0xffffu) * (t.size >> 16) > 32) return place;
+  for (; place > 0; --place) t.mask &= t.mask - 1;
+  return findLSB(t.mask);
 }
 uint place_of(Tiles t, uvec2 tile) {
   const uint x = tile.x - (t.corner & 0xffffu), y = tile.y - (t.corner >> 16);
   const uint width = t.size & 0xffffu, at = y * width + x;
   return t.first + (width * (t.size >> 16) > 32 ? at : bitCount(t.mask & ((1u << at) - 1)));
+}
+
+// The pixel of a thread in its tile. Threads that run together stand together.
+uvec2 pixel_of(uint thread) {
+  return uvec2(thread % 8 + thread / 32 % 2 * 8, thread / 8 % 4 + thread / 64 * 4);
 }

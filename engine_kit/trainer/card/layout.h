@@ -27,6 +27,14 @@ struct View {
 };
 static_assert(sizeof(View) == 4 * 27);
 
+constexpr uint32_t kItems = 2048;
+struct Size {
+  uint32_t groups, one = 1, one_too = 1, items;
+
+  explicit Size(size_t items)
+      : groups(uint32_t((items + kItems - 1) / kItems)), items(uint32_t(items)) {}
+};
+
 struct Footprint {
   float x, y, xx, xy, yy, peak;
   uint32_t color[2];

@@ -1,17 +1,19 @@
 #version 450
-// Each group replaces the numbers of one row by the sums of those before them.
+// Each group replaces the numbers of one row by the sums of those before them. A row has a number
+// for each group of the kernel that wrote it.
 #extension GL_GOOGLE_include_directive : require
 #include "layout.glsl"
 
 layout(local_size_x = kThreads) in;
-layout(push_constant) uniform Numbers { uint length; };
-layout(std430, set = 0, binding = 0) buffer Rows { uint rows[]; };
-layout(std430, set = 0, binding = 1) writeonly buffer Totals { uint totals[]; };
+layout(std430, set = 0, binding = 0) readonly buffer Sizes { Size size; };
+layout(std430, set = 0, binding = 1) buffer Rows { uint rows[]; };
+layout(std430, set = 0, binding = 2) writeonly buffer Totals { uint totals[]; };
 
 shared uint sums[kThreads];
 
 void main() {
-  const uint me = gl_LocalInvocationID.x, first = gl_WorkGroupID.x * length;
+  const uint me = gl_LocalInvocationID.x, length = size.groups;
+  const uint first = gl_WorkGroupID.x * length;
   uint before = 0;
   for (uint begin = 0; begin < length; begin += kThreads) {
     const uint i = begin + me;

@@ -1,0 +1,61 @@
+#include "trainer/card/drawing.h"
+
+#include <random>
+
+#include "gmock/gmock.h"
+#include "gtest/gtest.h"
+#include "trainer/card/test_card.h"
+#include "trainer/renderer.h"
+#include "trainer/test_scenes.h"
+
+namespace trainer::card {
+namespace {
+
+using Pixel = std::array<float, 4>;
+
+TEST(Drawing, EqualsTheProcessors) {
+  TestCard card;
+  struct Case {
+    const char* name;
+    Model model;
+    int width, height, degree;
+  };
+  Model wide = some_splats(1), hidden = some_splats(5);
+  std::ranges::fill(wide[0].scale, 1.f);
+  for (Splat& splat : hidden) splat.mean[2] = -10;
+  for (const auto& [name, model, width, height, degree] :
+       {Case{"degree 0", some_splats(200), 61, 45, 0},
+        Case{"degree 1", some_splats(200), 61, 45, 1},
+        Case{"degree 2", some_splats(200), 61, 45, 2},
+        Case{"degree 3", some_splats(200), 64, 48, 3},
+        Case{"one that fills the picture", wide, 200, 130, 0},
+        Case{"none that is visible", hidden, 61, 45, 0},
+        Case{"many", some_splats(30000, 0.02f), 320, 200, 1}}) {
+    const Camera camera = camera_of(width, height);
+    Renderer renderer;
+    const Image& expected = renderer.render(model, camera, degree);
+
+    Drawing drawing(card.device(), card.list());
+    SplatBlocks splats = card.must(SplatBlocks::make(card.device(), model.size()));
+    card.must(splats.write(model));
+    card.must(drawing.make_room(model.size(), 1 << 20, size_t(width), size_t(height)));
+    drawing.draw(splats, model.size(), camera, degree);
+    const auto picture = card.read<Pixel>(drawing.picture, size_t(width * height));
+    float worst = 0;
+    double sum = 0;
+    for (int y = 0; y < height; ++y) {
+      for (int x = 0; x < width; ++x) {
+        for (int c = 0; c < 4; ++c) {
+          const float difference =
+              std::abs(picture[size_t(y * width + x)][size_t(c)] - expected.row(c, y)[x]);
+          worst = std::max(worst, difference), sum += difference;
+        }
+      }
+    }
+    EXPECT_LT(worst, 0.005) << name;
+    EXPECT_LT(sum / (4 * width * height), 2e-4) << name;
+  }
+}
+
+}  // namespace
+}  // namespace trainer::card

@@ -1,0 +1,41 @@
+// What tests look at: a camera, and coloured splats in front of it.
+#pragma once
+
+#include <random>
+
+#include "trainer/camera.h"
+#include "trainer/splat.h"
+
+namespace trainer {
+
+inline Camera camera_of(int width, int height) {
+  return {width,
+          height,
+          float(width),
+          float(width),
+          float(width) / 2,
+          float(height) / 2,
+          {1, 0, 0, 0, 1, 0, 0, 0, 1},
+          {0, 0, 3},
+          {0, 0, -3}};
+}
+
+// Of all shapes; `size` makes them smaller.
+inline Model some_splats(size_t count, float size = 1) {
+  std::mt19937 random(7);
+  const auto between = [&](float low, float high) {
+    return std::uniform_real_distribution<float>(low, high)(random);
+  };
+  Model model(count);
+  for (Splat& splat : model) {
+    splat = {.opacity = between(-2, 3)};
+    for (float& v : splat.mean) v = between(-0.8f, 0.8f);
+    for (float& v : splat.rotation) v = between(-1, 1);
+    for (float& v : splat.scale) v = between(-3, -1) + std::log(size);
+    for (float& v : splat.sh) v = between(-0.1f, 0.1f);
+    for (int c = 0; c < 3; ++c) splat.sh[c] = between(0, 1);
+  }
+  return model;
+}
+
+}  // namespace trainer
