@@ -3,11 +3,14 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <bit>
 #include <optional>
 
 namespace trainer::card {
 namespace {
+
+constexpr uint64_t kLongest = 30'000'000'000;  // nanoseconds for one submission
 
 // Null where there is no driver. It stays open until the program ends, as drivers like it best.
 VkInstance open_instance() {
@@ -40,7 +43,7 @@ std::optional<uint32_t> find_queue_family(VkPhysicalDevice card) {
   return found;
 }
 
-Card describe(VkPhysicalDevice handle) {
+Card describe(uint32_t number, VkPhysicalDevice handle) {
   VkPhysicalDeviceDriverProperties driver{.sType =
                                               VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_DRIVER_PROPERTIES};
   VkPhysicalDeviceProperties2 properties{.sType = VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_PROPERTIES_2,
@@ -48,7 +51,7 @@ Card describe(VkPhysicalDevice handle) {
   vkGetPhysicalDeviceProperties2(handle, &properties);
   VkPhysicalDeviceMemoryProperties memory;
   vkGetPhysicalDeviceMemoryProperties(handle, &memory);
-  Card card{handle, properties.properties, driver.driverName, driver.driverInfo};
+  Card card{number, handle, properties.properties, driver.driverName, driver.driverInfo};
   for (uint32_t i = 0; i < memory.memoryHeapCount; ++i) {
     const VkMemoryHeap& heap = memory.memoryHeaps[i];
     if (heap.flags & VK_MEMORY_HEAP_DEVICE_LOCAL_BIT)
@@ -68,21 +71,29 @@ std::vector<Card> find_cards() {
   std::vector<VkPhysicalDevice> handles(count);
   vkEnumeratePhysicalDevices(instance, &count, handles.data());
   handles.resize(count);
-  for (const VkPhysicalDevice handle : handles) {
+  for (uint32_t i = 0; i < handles.size(); ++i) {
     VkPhysicalDeviceProperties properties;
-    vkGetPhysicalDeviceProperties(handle, &properties);
-    if (properties.apiVersion < VK_API_VERSION_1_1 || !find_queue_family(handle)) continue;
-    cards.push_back(describe(handle));
+    vkGetPhysicalDeviceProperties(handles[i], &properties);
+    if (properties.apiVersion < VK_API_VERSION_1_1 || !find_queue_family(handles[i])) continue;
+    cards.push_back(describe(i, handles[i]));
   }
   return cards;
 }
 
 Result<> check(VkResult result, std::string_view tried) {
   if (result == VK_SUCCESS) return {};
-  return torvane::fail(fmt::format("{} failed: {}", tried, int(result)));
+  const std::string answer = result == VK_ERROR_OUT_OF_DEVICE_MEMORY
+                                 ? "VK_ERROR_OUT_OF_DEVICE_MEMORY"
+                             : result == VK_ERROR_DEVICE_LOST ? "VK_ERROR_DEVICE_LOST"
+                                                              : fmt::format("{}", int(result));
+  return torvane::fail(fmt::format("{} failed: {}", tried, answer));
 }
 
-Result<std::unique_ptr<Device>> Device::open(const Card& card) {
+Result<std::unique_ptr<Device>> Device::open(uint32_t number) {
+  const std::vector<Card> cards = find_cards();
+  const auto found = std::ranges::find(cards, number, &Card::number);
+  if (found == cards.end()) return torvane::fail(fmt::format("There is no card {}", number));
+  const Card& card = *found;
   std::unique_ptr<Device> device(new Device(card));
   device->queue_family_ = find_queue_family(card.handle).value_or(0);
   const float priority = 0;
@@ -101,12 +112,15 @@ Result<std::unique_ptr<Device>> Device::open(const Card& card) {
                                      .queueFamilyIndex = device->queue_family_};
   TRY(check(vkCreateCommandPool(device->handle_, &pool, nullptr, &device->commands_),
             "vkCreateCommandPool"));
+  const VkFenceCreateInfo fence{.sType = VK_STRUCTURE_TYPE_FENCE_CREATE_INFO};
+  TRY(check(vkCreateFence(device->handle_, &fence, nullptr, &device->done_), "vkCreateFence"));
   return device;
 }
 
 Device::~Device() {
   if (!handle_) return;
-  vkDeviceWaitIdle(handle_);
+  wait_for_all();
+  vkDestroyFence(handle_, done_, nullptr);
   vkDestroyCommandPool(handle_, commands_, nullptr);
   vkDestroyDevice(handle_, nullptr);
 }
@@ -124,6 +138,17 @@ std::optional<uint32_t> Device::memory_type(uint32_t allowed, VkMemoryPropertyFl
   return best;
 }
 
+Result<> Device::wait_for(VkFence fence) {
+  VkResult result = vkWaitForFences(handle_, 1, &fence, VK_TRUE, kLongest);
+  if (result == VK_TIMEOUT) result = VK_ERROR_DEVICE_LOST;
+  if (result != VK_SUCCESS) lost_ = true;
+  return check(result, "vkWaitForFences");
+}
+
+void Device::wait_for_all() {
+  if (!lost_) vkDeviceWaitIdle(handle_);
+}
+
 Result<> Device::run(const std::function<void(VkCommandBuffer)>& record) {
   const VkCommandBufferAllocateInfo allocation{
       .sType = VK_STRUCTURE_TYPE_COMMAND_BUFFER_ALLOCATE_INFO,
@@ -138,14 +163,15 @@ Result<> Device::run(const std::function<void(VkCommandBuffer)>& record) {
   add_barrier(commands);
   record(commands);
   add_barrier(commands);
-  VkResult result = vkEndCommandBuffer(commands);
+  TRY(check(vkEndCommandBuffer(commands), "vkEndCommandBuffer"));
   const VkSubmitInfo submission{.sType = VK_STRUCTURE_TYPE_SUBMIT_INFO,
                                 .commandBufferCount = 1,
                                 .pCommandBuffers = &commands};
-  if (result == VK_SUCCESS) result = vkQueueSubmit(queue_, 1, &submission, nullptr);
-  if (result == VK_SUCCESS) result = vkQueueWaitIdle(queue_);
+  TRY(check(vkResetFences(handle_, 1, &done_), "vkResetFences"));
+  TRY(check(vkQueueSubmit(queue_, 1, &submission, done_), "vkQueueSubmit"));
+  TRY(wait_for(done_));
   vkFreeCommandBuffers(handle_, commands_, 1, &commands);
-  return check(result, "vkQueueSubmit");
+  return {};
 }
 
 void add_barrier(VkCommandBuffer commands) {

@@ -16,21 +16,23 @@ namespace trainer::card {
 using torvane::Result;
 
 struct Card {
+  uint32_t number = 0;  // in the driver's order
   VkPhysicalDevice handle = nullptr;
   VkPhysicalDeviceProperties properties{};  // name, kind, and what it allows
   std::string driver, driver_info;
   uint64_t memory = 0;  // bytes, of its own
 };
-// In the driver's order. Only those that can compute what the trainer needs.
+// Only those that can compute what the trainer needs.
 std::vector<Card> find_cards();
 
-// What Vulkan answered, as the failure of what was tried.
+// What Vulkan answered, as the failure of what was tried. It names the two that people and callers
+// know: VK_ERROR_OUT_OF_DEVICE_MEMORY and VK_ERROR_DEVICE_LOST.
 Result<> check(VkResult result, std::string_view tried);
 
 // A card that is open for computing. One thread uses it.
 class Device {
  public:
-  static Result<std::unique_ptr<Device>> open(const Card& card);
+  static Result<std::unique_ptr<Device>> open(uint32_t number);
   ~Device();
   Device(const Device&) = delete;
 
@@ -44,6 +46,11 @@ class Device {
   std::optional<uint32_t> memory_type(uint32_t allowed, VkMemoryPropertyFlags needed,
                                       VkMemoryPropertyFlags wanted) const;
 
+  // A card that doesn't end its work counts as lost.
+  Result<> wait_for(VkFence fence);
+  // Unless the card is lost, for all that it has been given.
+  void wait_for_all();
+
   // Records, runs and waits for it.
   Result<> run(const std::function<void(VkCommandBuffer)>& record);
 
@@ -56,6 +63,8 @@ class Device {
   uint32_t queue_family_ = 0;
   VkPhysicalDeviceMemoryProperties memory_{};
   VkCommandPool commands_ = nullptr;
+  VkFence done_ = nullptr;
+  bool lost_ = false;
 };
 
 // All that was written before can be read, and written again, by all that comes after.

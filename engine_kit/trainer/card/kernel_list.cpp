@@ -18,7 +18,7 @@ Result<std::unique_ptr<KernelList>> KernelList::open(Device& device) {
 
 KernelList::~KernelList() {
   const VkDevice device = device_.handle();
-  vkDeviceWaitIdle(device);
+  device_.wait_for_all();
   for (const Submission& s : submissions_) {
     vkDestroyCommandPool(device, s.pool, nullptr);
     vkDestroyDescriptorPool(device, s.descriptors, nullptr);
@@ -103,7 +103,7 @@ Result<const KernelList::Kernel*> KernelList::find(const Shader& shader, uint32_
 Result<> KernelList::wait_for(Submission& s) {
   if (!s.under_way) return {};
   s.under_way = false;
-  TRY(check(vkWaitForFences(device_.handle(), 1, &s.done, VK_TRUE, UINT64_MAX), "vkWaitForFences"));
+  TRY(device_.wait_for(s.done));
   uint64_t times[2];
   if (device_.has_clock() &&
       vkGetQueryPoolResults(device_.handle(), s.times, 0, 2, sizeof times, times, sizeof times[0],

@@ -10,7 +10,7 @@ class TestCard {
   TestCard() {
     for (const Card& card : find_cards()) {
       if (card.properties.deviceType != VK_PHYSICAL_DEVICE_TYPE_CPU) continue;
-      device_ = must(Device::open(card));
+      device_ = must(Device::open(card.number));
       list_ = must(KernelList::open(*device_));
       return;
     }
