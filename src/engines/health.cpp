@@ -9,12 +9,18 @@
 namespace torvane::engines {
 namespace {
 
-// What the trainer is called with.
-constexpr std::string_view kTrainerOptions[] = {
-    "--total-train-iters", "--max-resolution",        "--refine-every",
-    "--max-splats",        "--growth-grad-threshold", "--growth-select-fraction",
-    "--growth-stop-iter",  "--growth-start-iter",     "--sh-degree",
-    "--export-every",      "--export-path",           "--export-name"};
+// What the trainer is called with. --growth-start-iter isn't here: brush does without.
+constexpr std::string_view kTrainerOptions[] = {"--total-train-iters",
+                                                "--max-resolution",
+                                                "--refine-every",
+                                                "--max-splats",
+                                                "--growth-grad-threshold",
+                                                "--growth-select-fraction",
+                                                "--growth-stop-iter",
+                                                "--sh-degree",
+                                                "--export-every",
+                                                "--export-path",
+                                                "--export-name"};
 
 }  // namespace
 

@@ -84,6 +84,9 @@ TEST_F(Health, TheTrainerMustBeTheKnownOne) {
   trainer("brush-cli 1.0.1", kTrainerHelp);
   EXPECT_EQ(detail(), "需要 KestranoBrush kestrano-v1.0.0 的无界面 brush-cli；请重新准备 Brush");
   std::string help(kTrainerHelp);
+  help.erase(help.find("--growth-start-iter"), 20);
+  trainer("brush-cli 1.0.0", help);
+  EXPECT_TRUE(check_trainer_health(engines.brush, {}).can_start) << "brush has no such option";
   help.replace(help.find("--sh-degree"), 11, "--sh-degree=3");
   help.erase(help.find("--export-name"));
   trainer("brush-cli 1.0.0", help);

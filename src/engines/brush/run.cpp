@@ -1,9 +1,12 @@
 #include "engines/brush/run.h"
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "engines/brush/output.h"
 #include "engines/engine_failure_signals.h"
 #include "engines/engine_message.h"
+#include "engines/probe.h"
 #include "platform/files.h"
 #include "process/engine_process.h"
 
@@ -33,6 +36,18 @@ Result<> prepare_export_folder(const Path& folder) {
                 context(kOperation, kRole, "remove_incomplete_candidate"));
   }
   return {};
+}
+
+// Not every build of the trainer has this option. Where it is missing, splats are added from the
+// first step on.
+void leave_out_unknown_option(std::vector<std::string>& arguments, const Path& trainer,
+                              const CancelToken& cancel) {
+  constexpr std::string_view kOption = "--growth-start-iter";
+  const auto option = std::ranges::find(arguments, kOption);
+  if (option == arguments.end()) return;
+  const auto help = run_probe({.executable = trainer, .arguments = {"--help"}}, cancel);
+  if (help && help->success() && !help->both_streams().contains(kOption))
+    arguments.erase(option, option + 2);
 }
 
 // Follows one run of the trainer line by line.
@@ -103,7 +118,8 @@ Result<Path> run_trainer(const EngineStep& step, const BrushTraining& training,
                          process::RunContext& run) {
   TRY(run.cancel.check());
   TRY(prepare_export_folder(training.export_folder));
-  const std::vector<std::string> arguments = TRY(build_trainer_arguments(training));
+  std::vector<std::string> arguments = TRY(build_trainer_arguments(training));
+  leave_out_unknown_option(arguments, step.engines.brush, run.cancel);
 
   const CancelToken stop = run.cancel.child();
   Watch watch(training, run, stop);

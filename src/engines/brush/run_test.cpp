@@ -137,6 +137,17 @@ TEST_F(BrushRun, GivesTheModelThatThisRunHasWritten) {
   EXPECT_EQ(sentence(train()), "外部进程执行失败：Brush 未生成预期文件：" + model.native());
 }
 
+TEST_F(BrushRun, OneOptionIsLeftOutWhereTheTrainerHasNone) {
+  training.grow_at_once = true;
+  const std::string option = "--growth-start-iter 0 ", others = "--sh-degree 3 --total";
+  for (const auto& [help, start] : {std::pair(std::string("--growth-start-iter"), option + others),
+                                    std::pair(std::string("--growth-stop-iter"), others)}) {
+    trainer(fmt::format("[ $1 != --help ] || {{ echo {}; exit; }}\n{}", help, write_model));
+    EXPECT_EQ(train(), model);
+    EXPECT_EQ(calls("brush_app " + start), 1U) << help;
+  }
+}
+
 TEST_F(BrushRun, RefusesTheWrongCard) {
   training.gpu.name = "NVIDIA RTX A5000";
   trainer(device("NVIDIA RTX A4000") + "sleep 60\n" + write_model);
