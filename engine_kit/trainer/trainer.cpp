@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "trainer/random.h"
+
 namespace trainer {
 namespace {
 
@@ -49,13 +51,12 @@ std::array<float, 3> along_axis(const Splat& splat, size_t axis, float deviation
 
 // Moves a splat at random within its own shape. Faint ones move far, so that they find a place
 // where they are needed; solid ones stay.
-void shake(Splat& splat, float amount, uint64_t seed) {
+void shake(Splat& splat, float amount, uint32_t seed) {
   const float reach = amount * std::pow(1 - sigmoid(splat.opacity), 100.f);
   if (reach < 1e-6f) return;
-  std::minstd_rand random(uint32_t(seed * 0x9e3779b97f4a7c15 >> 33));
+  const std::array<float, 3> random = random_normals(seed);
   for (size_t axis = 0; axis < 3; ++axis) {
-    const float deviations = reach * std::normal_distribution<float>()(random);
-    const auto way = along_axis(splat, axis, deviations);
+    const auto way = along_axis(splat, axis, reach * random[axis]);
     for (size_t i = 0; i < 3; ++i) splat.mean[i] += way[i];
   }
 }
@@ -121,7 +122,7 @@ float Trainer::step(const Camera& camera, const Picture& photo, size_t index) {
   ++steps_;
   const Splat rates = this->rates();
   const Correction correction(steps_);
-  const uint64_t random_seed = random_();
+  const auto random_seed = uint32_t(random_());
   renderer_.backward(model_, gradient_, [&](uint32_t i, const Splat& gradient, float pull) {
     pull_[i] = std::max(pull_[i], pull);
     adapt(values(model_[i]), values(first_moments_[i]), values(second_moments_[i]),

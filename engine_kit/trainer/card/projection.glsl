@@ -22,12 +22,20 @@ vec3 camera_row(Camera camera, uint i) {
   return vec3(camera.rotation[3 * i], camera.rotation[3 * i + 1], camera.rotation[3 * i + 2]);
 }
 
+// The splat's rotation with each column scaled.
+mat3 axes_of(vec4 q, vec3 scale) {
+  const float w = q.x, x = q.y, y = q.z, z = q.w;
+  return mat3(scale.x * vec3(1 - 2 * (y * y + z * z), 2 * (x * y + w * z), 2 * (x * z - w * y)),
+              scale.y * vec3(2 * (x * y - w * z), 1 - 2 * (x * x + z * z), 2 * (y * z + w * x)),
+              scale.z * vec3(2 * (x * z + w * y), 2 * (y * z - w * x), 1 - 2 * (x * x + y * y)));
+}
+
 struct Shape {
   vec3 at;               // mean in the camera's frame
   float inverse_length;  // of the quaternion
   vec4 q;                // normalised
   vec3 scale;
-  mat3 axes;                // the splat's rotation with each column scaled
+  mat3 axes;
   vec2 slope;               // x/z and y/z, kept near the picture
   bvec2 bound;              // whether they had to be
   vec3 to_x, to_y;          // derivative of the pixel by the point in the world
@@ -51,11 +59,8 @@ bool find_shape(Geometry splat, Camera camera, out Shape s) {
 
   s.inverse_length = 1 / sqrt(dot(splat.rotation, splat.rotation));
   s.q = splat.rotation * s.inverse_length;
-  const float w = s.q.x, x = s.q.y, y = s.q.z, k = s.q.w;
   s.scale = exp(splat.scale);
-  s.axes = mat3(vec3(1 - 2 * (y * y + k * k), 2 * (x * y + w * k), 2 * (x * k - w * y)) * s.scale.x,
-                vec3(2 * (x * y - w * k), 1 - 2 * (x * x + k * k), 2 * (y * k + w * x)) * s.scale.y,
-                vec3(2 * (x * k + w * y), 2 * (y * k - w * x), 1 - 2 * (x * x + y * y)) * s.scale.z);
+  s.axes = axes_of(s.q, s.scale);
   s.to_x = camera.fx / z * (right - s.slope.x * ahead);
   s.to_y = camera.fy / z * (down - s.slope.y * ahead);
   s.axes_x = s.to_x * s.axes;

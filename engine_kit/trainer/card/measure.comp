@@ -1,0 +1,119 @@
+#version 450
+// Equals measure_tile() in renderer.cpp: from the gradient of each pixel the nine sums of each
+// splat, here over one tile for each group. A few splats at a time: first each thread sums up over
+// the four pixels of a row that are its own, then each takes one kind of sum of one splat and goes
+// down the rows.
+#extension GL_GOOGLE_include_directive : require
+#include "layout.glsl"
+
+const uint kAcross = 4, kStrips = kTile / kAcross;  // pixels of a thread, threads of a row
+const uint kHelpers = kTile * kStrips;
+const uint kTogether = 10, kKinds = 6;  // splats, and their sums over a row
+
+layout(local_size_x = kHelpers) in;
+layout(push_constant) uniform Numbers { uint first; };  // tile
+layout(std430, set = 0, binding = 0) readonly buffer Views { View view; };
+layout(std430, set = 0, binding = 1) readonly buffer Footprints { Footprint footprints[]; };
+layout(std430, set = 0, binding = 2) readonly buffer AllTiles { Tiles tiles[]; };
+layout(std430, set = 0, binding = 3) readonly buffer Begins { uint begins[]; };
+layout(std430, set = 0, binding = 4) readonly buffer Ends { uint ends[]; };  // of what is seen
+layout(std430, set = 0, binding = 5) readonly buffer Pairs { uvec2 pairs[]; };
+layout(std430, set = 0, binding = 6) readonly buffer Picture { vec4 picture[]; };
+layout(std430, set = 0, binding = 7) readonly buffer Gradient { float gradient[]; };  // in planes
+layout(std430, set = 0, binding = 8) writeonly buffer AllSums { Sums sums[]; };
+
+struct Seen {
+  float x, y;  // centre, from the tile's corner
+  float xx, xy, yy, peak;
+  float red, green, blue;
+  int top, bottom;  // rows
+  uint place;       // of its sums
+};
+shared Seen seen[kTogether];
+// One longer than needed, so that those who add up read from different banks.
+shared float parts[kTogether * kKinds][kHelpers + 1];
+
+Seen look_at(uint splat, uvec2 tile) {
+  const Footprint f = footprints[splat];
+  const vec3 color = unpack(f.color);
+  const float x = f.x - float(tile.x * kTile), y = f.y - float(tile.y * kTile);
+  // How far up and down alpha can be seen; a little more where rounding leaves that open.
+  const float fall = f.xy * f.xy / (4 * f.xx) - f.yy + 4e-7 * f.yy;
+  const float reach = sqrt((f.peak - log2(kLeastAlpha)) / max(fall, 1e-20));
+  const int top = int(clamp(ceil(y - reach - 0.5), 0, kTile));
+  const int bottom = int(clamp(floor(y + reach - 0.5), -1, kTile - 1));
+  return Seen(x, y, f.xx, f.xy, f.yy, f.peak, color.r, color.g, color.b, top, bottom,
+              place_of(tiles[splat], tile));
+}
+
+void main() {
+  const uint me = gl_LocalInvocationID.x, t = first + gl_WorkGroupID.x;
+  const uvec2 tile = uvec2(t % view.across, t / view.across);
+  const int row = int(me / kStrips);
+  const uint left = me % kStrips * kAcross;
+  const vec4 centres = float(left) + vec4(0.5, 1.5, 2.5, 3.5);
+
+  // What lies behind a splat is the finished picture without what has been passed; only its product
+  // with the gradient is needed.
+  vec4 slopes[4], behind = vec4(0), light = vec4(0);
+  const uint width = view.camera.width, height = view.camera.height;
+  const uint x = tile.x * kTile + left, y = tile.y * kTile + row;
+  for (uint i = 0; i < kAcross; ++i) {
+    const bool inside = x + i < width && y < height;
+    for (uint c = 0; c < 4; ++c) {
+      slopes[c][i] = inside ? gradient[(c * height + y) * width + x + i] : 0;
+    }
+    if (!inside) continue;
+    light[i] = 1;
+    behind[i] = dot(picture[y * width + x + i],
+                    vec4(slopes[0][i], slopes[1][i], slopes[2][i], slopes[3][i]));
+  }
+
+  const uint dark = ends[t];
+  for (uint at = begins[t]; at < dark; at += kTogether) {
+    const uint count = min(kTogether, dark - at);
+    if (me < count) seen[me] = look_at(pairs[at + me].y, tile);
+    barrier();
+    for (uint i = 0; i < count; ++i) {
+      const Seen s = seen[i];
+      if (row < s.top || row > s.bottom) continue;
+      const vec4 dx = centres - s.x;
+      const float dy = float(row) + 0.5 - s.y;
+      const vec4 alpha = exp2(dx * (s.xx * dx + s.xy * dy) + (s.yy * dy * dy + s.peak));
+      // Where more than the limits allow, alpha is held and has no gradient.
+      vec4 held = mix(min(alpha, kMostAlpha), vec4(0), lessThan(alpha, vec4(kLeastAlpha)));
+      held = mix(vec4(0), held, greaterThan(light, vec4(kDark)));
+      const vec4 weight = held * light;
+      const vec4 shine = weight * (slopes[0] * s.red + slopes[1] * s.green + slopes[2] * s.blue);
+      behind -= shine;
+      light -= weight;
+      const vec4 d = mix(shine - behind * held / (1 - held), vec4(0), notEqual(alpha, held));
+      parts[i * kKinds][me] = dot(d, vec4(1));
+      parts[i * kKinds + 1][me] = dot(d, dx);
+      parts[i * kKinds + 2][me] = dot(d * dx, dx);
+      for (uint c = 0; c < 3; ++c) parts[i * kKinds + 3 + c][me] = dot(weight, slopes[c]);
+    }
+    barrier();
+    if (me < count * kKinds) {
+      const Seen s = seen[me / kKinds];
+      vec3 sum = vec3(0);  // times 1, dy, dy²
+      for (int r = s.top; r <= s.bottom; ++r) {
+        float part = 0;
+        for (uint i = 0; i < kStrips; ++i) part += parts[me][r * kStrips + i];
+        const float dy = float(r) + 0.5 - s.y;
+        sum += part * vec3(1, dy, dy * dy);
+      }
+      for (uint i = 0; i < 3; ++i) parts[me][i] = sum[i];
+    }
+    barrier();
+    if (me < count) {
+      const uint i = me * kKinds;
+      sums[seen[me].place] =
+          Sums(parts[i][0], parts[i + 1][0], parts[i][1], parts[i + 2][0], parts[i + 1][1],
+               parts[i][2], pack(vec3(parts[i + 3][0], parts[i + 4][0], parts[i + 5][0])));
+    }
+  }
+  for (uint i = dark + me; i < begins[t + 1]; i += kHelpers) {
+    sums[place_of(tiles[pairs[i].y], tile)] = Sums(0, 0, 0, 0, 0, 0, uvec2(0));
+  }
+}
