@@ -8,6 +8,7 @@
 #include "trainer/loss.h"
 #include "trainer/model_files.h"
 #include "trainer/photos.h"
+#include "trainer/processor.h"
 #include "trainer/trainer.h"
 
 namespace trainer {
@@ -71,10 +72,11 @@ class Run {
     auto photos = Photos::open(views_, options_.max_resolution, alpha(), options_.picture_memory,
                                options_.seed);
     if (!photos) return fail("Failed to load dataset: " + photos.error().detail());
-    StoredModel first = TRY(first_model(*dataset));
+    const StoredModel first = TRY(first_model(*dataset));
     say("Trainer preparation started");
     const float size = scene_size(first.splats, views_);
-    Trainer trainer(options_, std::move(first), size, views_.size());
+    Trainer trainer(options_, first, size,
+                    std::make_unique<Processor>(first.splats, views_.size()));
     say("Start training loop");
     TRY(train(trainer, *photos));
     say("Training loop completed");
@@ -121,13 +123,12 @@ class Run {
       const auto photo = TRY(photos.next());
       // Early steps look at photos of half the size: what they find is coarse anyway.
       const auto& [camera, picture] = trainer.progress() < kCoarseShare ? photo->half : photo->full;
-      const float loss = trainer.step(camera, picture, photo->index);
+      const float loss = TRY(trainer.step(camera, picture, photo->index));
       const uint64_t step = trainer.steps();
-      if (!std::isfinite(loss)) return fail("Non-finite training loss");
       if (step == 1) say("First training step started");
       if (step % options_.refine_every == 0) {
-        trainer.refine();
-        say("Refine iter {}, {} splats", step, trainer.model().size());
+        TRY(trainer.refine());
+        say("Refine iter {}, {} splats", step, trainer.splats());
       }
       const bool last = step == options_.total_steps;
       if (last || seconds_since(last_line) > 2) {
@@ -147,12 +148,13 @@ class Run {
 
   Result<> test(const Trainer& trainer, double elapsed) const {
     say("Running evaluation for iteration {}", trainer.steps());
+    const Model model = TRY(trainer.model());
     Quality total{};
     Renderer renderer;
     for (const View& view : test_views_) {
       const Camera camera = training_camera(view, options_.max_resolution);
       const Picture photo = TRY(read_picture(view, camera, alpha()));
-      const Image& rendered = renderer.render(trainer.model(), camera, trainer.degree());
+      const Image& rendered = renderer.render(model, camera, trainer.degree());
       const auto [psnr, ssim] = judge(rendered, photo);
       total.psnr += psnr / double(test_views_.size());
       total.ssim += ssim / double(test_views_.size());
@@ -174,7 +176,7 @@ class Run {
     }
     say("Export started: {}", name);
     const auto written =
-        write_model(options_.export_folder / name, trainer.model(), options_.sh_degree);
+        write_model(options_.export_folder / name, TRY(trainer.model()), options_.sh_degree);
     if (written) {
       say("Export succeeded: {}", name);
       return {};

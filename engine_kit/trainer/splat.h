@@ -1,6 +1,7 @@
 // A model is a list of splats: coloured Gaussians in space.
 #pragma once
 
+#include <array>
 #include <cmath>
 #include <vector>
 
@@ -32,13 +33,16 @@ constexpr int used_floats(int degree) { return (11 + 3 * coefficients(degree) + 
 inline float* values(Splat& splat) { return reinterpret_cast<float*>(&splat); }
 inline const float* values(const Splat& splat) { return reinterpret_cast<const float*>(&splat); }
 
-// Whether it can be seen at all: numbers throughout, and a rotation.
-inline bool is_sound(const Splat& splat) {
-  float size = 0, rotation = 0;
-  for (int i = 0; i < kSplatFloats; ++i) size += std::abs(values(splat)[i]);
-  for (const float q : splat.rotation) rotation += q * q;
-  return std::isfinite(size) && rotation > 1e-12f;
-}
+// Whether it can be drawn at all: numbers throughout, and a rotation.
+bool is_sound(const Splat& splat);
+// Whether nobody would miss it.
+bool is_faint(const Splat& splat);
+
+// The way from the centre of the splat to a point on one of its axes, in standard deviations.
+std::array<float, 3> along_axis(const Splat& splat, size_t axis, float deviations);
+// Two halves along the longest axis, which together look like the whole. The splat becomes one, the
+// other is returned.
+Splat divide(Splat& splat);
 
 using Model = std::vector<Splat>;
 

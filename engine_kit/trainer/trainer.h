@@ -1,12 +1,13 @@
-// Changes a model, photo by photo, until its pictures look like them.
+// Changes a model, photo by photo, until its pictures look like them. This is the plan: how far
+// values move, when colours get finer, which splats go and which are divided. A backend carries it
+// out.
 #pragma once
 
+#include <memory>
 #include <random>
 
-#include "trainer/loss.h"
+#include "trainer/backend.h"
 #include "trainer/options.h"
-#include "trainer/picture.h"
-#include "trainer/renderer.h"
 
 namespace trainer {
 
@@ -17,15 +18,18 @@ constexpr uint64_t kBytesPerSplat = 1024;
 
 class Trainer {
  public:
-  // `scene_size` is the length that the learning rate of positions is a part of.
-  Trainer(const Options& options, StoredModel first, float scene_size, size_t photos);
+  // The backend has the splats of `first`. `scene_size` is the length that the learning rate of
+  // positions is a part of.
+  Trainer(const Options& options, const StoredModel& first, float scene_size,
+          std::unique_ptr<Backend> backend);
 
-  // The loss before the step. `index` tells which of the photos it is.
-  float step(const Camera& camera, const Picture& photo, size_t index);
+  // The loss before this step or one of the last few. `index` tells which of the photos it is.
+  Result<float> step(const Camera& camera, const Picture& photo, size_t index);
   // Removes splats that nobody sees and divides those where detail is missing.
-  void refine();
+  Result<> refine();
 
-  const Model& model() const { return model_; }
+  Result<Model> model() const { return backend_->model(); }
+  size_t splats() const { return splats_; }
   int degree() const;
   uint64_t steps() const { return steps_; }
   // From 0 to 1. A model that was trained before has its coarse shape already.
@@ -33,23 +37,16 @@ class Trainer {
 
  private:
   Splat rates() const;
-  void remove_faint();
-  void grow();
-  void divide(size_t index);
-  void learn_exposure(size_t photo, const Gains& best);
+  std::vector<uint32_t> choose_divided(const std::vector<float>& pulls, size_t kept) const;
 
   const Options& options_;
   const float scene_size_;
   const int first_degree_;
   const double first_progress_;
   uint64_t steps_ = 0;
+  size_t splats_;
   std::mt19937_64 random_;
-  Model model_;
-  Model first_moments_, second_moments_;
-  std::vector<Gains> exposures_;  // of the photos; their mean is 1
-  std::vector<float> pull_;       // the strongest since the last refinement
-  Renderer renderer_;
-  Image gradient_;
+  std::unique_ptr<Backend> backend_;
 };
 
 }  // namespace trainer

@@ -10,6 +10,7 @@
 #include "trainer/loss.h"
 #include "trainer/model_files.h"
 #include "trainer/photos.h"
+#include "trainer/renderer.h"
 #include "trainer/test_scenes.h"
 
 namespace trainer {
@@ -152,6 +153,57 @@ TEST(Loss, GradientIsTheSlopeOfTheLoss) {
     for (const auto& [x, y] : {std::pair(0, 0), {17, 30}, {36, 48}, {20, 47}, {36, 60}}) {
       const double measured = slope(image.row(plane, y)[x], 0.01f, [&] { return loss(ignored); });
       EXPECT_NEAR(gradient.row(plane, y)[x], measured, 2e-5) << plane << ": " << x << ", " << y;
+    }
+  }
+}
+
+// Keeps the numbers of splats in their places; a half has its whole's number.
+struct Places : Backend {
+  std::vector<uint32_t> splats;
+  std::vector<float> strengths;
+
+  Result<float> step(const Step&) override { return 0; }
+  Result<std::vector<float>> pulls() override { return strengths; }
+  Result<Model> model() override { return Model(); }
+  Result<> refine(const Refinement& refinement) override {
+    splats.resize(std::max(splats.size(), refinement.count));
+    for (const auto& ways : {refinement.divided, refinement.moved}) {
+      for (const auto [from, to] : ways) splats[to] = splats[from];
+    }
+    splats.resize(refinement.count);
+    return {};
+  }
+};
+
+TEST(Trainer, RefinementLosesNoSplatButThoseThatNobodySees) {
+  constexpr uint32_t kCount = 100;
+  for (const uint32_t removed : {0, 3, 40, 100}) {
+    for (const uint32_t pulled : {0, 10, 35}) {
+      auto places = std::make_unique<Places>();
+      Places& result = *places;
+      for (uint32_t i = 0; i < kCount; ++i) {
+        // Removed ones stand everywhere, at the end too.
+        const uint32_t order = i * 37 % kCount;
+        result.splats.push_back(i);
+        result.strengths.push_back(order < removed ? -1 : order < removed + pulled ? 1.f : 0.f);
+      }
+      const std::vector<float> strengths = result.strengths;
+      Options options;
+      options.growth_stop = 1, options.growth_share = 1, options.max_splats = 90;
+      Trainer trainer(options, {.splats = Model(kCount)}, 1, std::move(places));
+      ASSERT_TRUE(trainer.refine());
+      std::vector<uint32_t> copies(kCount);
+      for (const uint32_t splat : result.splats) ++copies[splat];
+      uint32_t halves = 0;
+      for (uint32_t i = 0; i < kCount; ++i) {
+        if (copies[i] == 2 && strengths[i] > 0)
+          ++halves;
+        else
+          ASSERT_EQ(copies[i], strengths[i] < 0 ? 0 : 1) << removed << ", " << pulled;
+      }
+      const uint32_t kept = kCount - removed;
+      EXPECT_EQ(halves, std::min({pulled, kept, 90 - std::min(90u, kept)}));
+      EXPECT_EQ(trainer.splats(), result.splats.size());
     }
   }
 }
