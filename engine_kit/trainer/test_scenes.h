@@ -1,9 +1,11 @@
-// What tests look at: a camera, and coloured splats in front of it.
+// What tests look at: a camera, coloured splats in front of it, and photos.
 #pragma once
 
+#include <algorithm>
 #include <random>
 
-#include "trainer/camera.h"
+#include "trainer/image.h"
+#include "trainer/picture.h"
 #include "trainer/splat.h"
 
 namespace trainer {
@@ -36,6 +38,19 @@ inline Model some_splats(size_t count, float size = 1) {
     for (int c = 0; c < 3; ++c) splat.sh[c] = between(0, 1);
   }
   return model;
+}
+
+inline Picture photo_of(const Image& image) {
+  Picture photo{image.width(), image.height(), {}};
+  for (int c = 0; c < 3; ++c) {
+    for (int y = 0; y < photo.height; ++y) {
+      for (int x = 0; x < photo.width; ++x) {
+        photo.planes[size_t(c)].push_back(
+            uint8_t(std::clamp(255 * image.row(c, y)[x] + 0.5f, 0.f, 255.f)));
+      }
+    }
+  }
+  return photo;
 }
 
 }  // namespace trainer

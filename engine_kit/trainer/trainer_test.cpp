@@ -26,19 +26,6 @@ Path new_folder() {
   return path;
 }
 
-Picture photo_of(const Image& image) {
-  Picture photo{image.width(), image.height(), {}};
-  for (int c = 0; c < 3; ++c) {
-    for (int y = 0; y < photo.height; ++y) {
-      for (int x = 0; x < photo.width; ++x) {
-        photo.planes[size_t(c)].push_back(
-            uint8_t(std::clamp(255 * image.row(c, y)[x] + 0.5f, 0.f, 255.f)));
-      }
-    }
-  }
-  return photo;
-}
-
 // The slope of a function at one of its values.
 template <class Function>
 double slope(float& value, float step, Function function) {

@@ -100,7 +100,7 @@ void Drawing::sort_by_tile(uint32_t tiles) {
 }
 
 void Drawing::draw_tiles(uint32_t tiles) {
-  list_.run(shaders::draw, tiles, {&view, &footprints, &begins, &pairs, &picture, &ends}, 0u);
+  list_.run_long(shaders::draw, tiles, {&view, &footprints, &begins, &pairs, &picture, &ends});
 }
 
 }  // namespace trainer::card

@@ -6,7 +6,10 @@ namespace trainer::card {
 namespace {
 
 constexpr uint32_t kMostKernels = 1024, kMostBuffers = 8 * kMostKernels;  // of a submission
-constexpr uint32_t kMostNumbers = 128;                                    // bytes
+// Submissions take between these times, in seconds.
+constexpr double kShort = 0.008, kLong = 0.04;
+constexpr uint32_t kMostSlices = 256;
+constexpr uint32_t kMostNumbers = 128;  // bytes
 
 }  // namespace
 
@@ -108,14 +111,20 @@ Result<> KernelList::wait_for(Submission& s) {
   if (device_.has_clock() &&
       vkGetQueryPoolResults(device_.handle(), s.times, 0, 2, sizeof times, times, sizeof times[0],
                             VK_QUERY_RESULT_64_BIT) == VK_SUCCESS) {
-    const double nanoseconds =
-        double(times[1] - times[0]) * double(device_.limits().timestampPeriod);
-    longest_ = std::max(longest_, nanoseconds * 1e-9);
+    const double seconds =
+        double(times[1] - times[0]) * double(device_.limits().timestampPeriod) * 1e-9;
+    if (seconds > kLong && slices_ < kMostSlices) slices_ *= 2;
+    if (seconds < kShort && slices_ > 1) slices_ /= 2;
   }
   return {};
 }
 
-double KernelList::longest() { return std::exchange(longest_, 0); }
+Result<> KernelList::wait_for(uint64_t submitted) {
+  for (Submission& s : submissions_) {
+    if (s.number <= submitted && state_) state_ = wait_for(s);
+  }
+  return state_;
+}
 
 Result<> KernelList::begin() {
   Submission& s = current();
@@ -184,6 +193,19 @@ void KernelList::add(const Shader& shader, Groups groups,
   }
 }
 
+void KernelList::run_long(const Shader& shader, uint32_t groups,
+                          std::initializer_list<const Buffer*> buffers) {
+  const uint32_t slices = slices_;
+  if (slices > 1) submit();
+  for (uint64_t slice = 0; slice < slices; ++slice) {
+    const auto first = uint32_t(slice * groups / slices);
+    const auto end = uint32_t((slice + 1) * groups / slices);
+    if (first == end) continue;
+    run(shader, end - first, buffers, first);
+    if (slices > 1) submit();
+  }
+}
+
 void KernelList::write_bytes(const Buffer& to, std::span<const std::byte> bytes, uint64_t offset) {
   separate();
   if (!state_) return;
@@ -217,6 +239,7 @@ Result<> KernelList::submit() {
   if (!state_) return state_;
   state_ = check(vkQueueSubmit(device_.queue(), 1, &submission, s.done), "vkQueueSubmit");
   s.under_way = state_.has_value();
+  s.number = ++submitted_;
   current_ = (current_ + 1) % submissions_.size();
   return state_;
 }

@@ -59,6 +59,11 @@ class KernelList {
     add(shader, groups, buffers, std::as_bytes(std::span(&numbers, 1)));
   }
 
+  // For what may take long. The shader's only number is the first of its groups, so that a slow
+  // card does some at a time, and the desktop isn't held up.
+  void run_long(const Shader& shader, uint32_t groups,
+                std::initializer_list<const Buffer*> buffers);
+
   // A record of up to 64 KiB.
   template <class T>
   void write(const Buffer& to, const T& value, uint64_t offset = 0) {
@@ -73,9 +78,9 @@ class KernelList {
   Result<> submit();
   // The same, and waits for everything.
   Result<> finish();
-  // How long the card took for the longest submission since the last call, in seconds; of those
-  // that have ended.
-  double longest();
+  // All that was handed over so far has this number, or a lower one.
+  uint64_t submitted() const { return submitted_; }
+  Result<> wait_for(uint64_t submitted);
 
  private:
   struct Kernel {
@@ -90,6 +95,7 @@ class KernelList {
     VkDescriptorPool descriptors = nullptr;
     VkQueryPool times = nullptr;
     VkFence done = nullptr;
+    uint64_t number = 0;
     bool under_way = false;
   };
 
@@ -111,7 +117,8 @@ class KernelList {
   size_t current_ = 0;
   bool recording_ = false;
   Result<> state_;  // the first failure
-  double longest_ = 0;
+  uint64_t submitted_ = 0;
+  uint32_t slices_ = 8;  // of what takes long; more for slow cards
 };
 
 }  // namespace trainer::card

@@ -24,6 +24,7 @@ layout(std430, set = 0, binding = 3) readonly buffer AllSums { Sums sums[]; };
 layout(std430, set = 0, binding = 4) buffer Splats { vec4 splats[]; };
 layout(std430, set = 0, binding = 5) buffer Moments { uvec4 moments[]; };  // see moments.h
 layout(std430, set = 0, binding = 6) buffer Pulls { float pulls[]; };  // since the last refinement
+layout(std430, set = 0, binding = 7) readonly buffer Sizes { Size pairs; };
 
 const float kMomentum = 0.9, kSquareMomentum = 0.999;
 const float kChannels = 3;
@@ -116,6 +117,7 @@ void main() {
   place = gl_GlobalInvocationID.x;
   splat = first + place;
   if (place >= view.stride || splat >= view.splats || count(tiles[splat]) == 0) return;
+  if (pairs.items == 0) return;  // there was no room for them
 
   const Geometry old = geometry(stored(0), stored(1), stored(2));
   const Total total = add_up(tiles[splat]);

@@ -45,10 +45,9 @@ void Learning::compare(const Drawing& drawing, const Camera& camera, const Photo
 
 void Learning::learn(const Drawing& drawing, const Camera& camera, const SplatBlocks& model,
                      const SplatBlocks& moments, const Step& step) {
-  list_.run(shaders::measure, tile_count(camera),
-            {&drawing.view, &drawing.footprints, &drawing.tiles, &drawing.begins, &drawing.ends,
-             &drawing.pairs, &drawing.picture, &gradient, &sums},
-            0u);
+  list_.run_long(shaders::measure, tile_count(camera),
+                 {&drawing.view, &drawing.footprints, &drawing.tiles, &drawing.begins,
+                  &drawing.ends, &drawing.pairs, &drawing.picture, &gradient, &sums});
   struct {
     uint32_t first = 0;
     float mean, rotation, scale, opacity, color, detail;
@@ -69,7 +68,7 @@ void Learning::learn(const Drawing& drawing, const Camera& camera, const SplatBl
   for (size_t i = 0; i < model.buffers().size(); ++i) {
     list_.run_beside(shaders::learn, groups_for(model.stride()),
                      {&drawing.view, &drawing.footprints, &drawing.tiles, &sums,
-                      &model.buffers()[i], &moments.buffers()[i], &pulls},
+                      &model.buffers()[i], &moments.buffers()[i], &pulls, &drawing.pair_count},
                      numbers);
     numbers.first += model.stride();
   }

@@ -7,12 +7,11 @@ namespace trainer::card {
 
 class TestCard {
  public:
-  TestCard() {
+  TestCard() : device_(must(Device::open(number()))), list_(must(KernelList::open(*device_))) {}
+
+  static uint32_t number() {
     for (const Card& card : find_cards()) {
-      if (card.properties.deviceType != VK_PHYSICAL_DEVICE_TYPE_CPU) continue;
-      device_ = must(Device::open(card.number));
-      list_ = must(KernelList::open(*device_));
-      return;
+      if (card.properties.deviceType == VK_PHYSICAL_DEVICE_TYPE_CPU) return card.number;
     }
     throw std::runtime_error("mesa-vulkan-drivers is missing");
   }
