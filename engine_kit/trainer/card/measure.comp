@@ -8,6 +8,7 @@
 
 const uint kAcross = 4, kStrips = kTile / kAcross;  // pixels of a thread, threads of a row
 const uint kHelpers = kTile * kStrips;
+const vec4 kPlaces = vec4(0, 1, 2, 3);
 const uint kTogether = 10, kKinds = 6;  // splats, and their sums over a row
 
 layout(local_size_x = kHelpers) in;
@@ -31,7 +32,8 @@ struct Seen {
 };
 shared Seen seen[kTogether];
 // One longer than needed, so that those who add up read from different banks.
-shared float parts[kTogether * kKinds][kHelpers + 1];
+const uint kStride = kHelpers + 1;
+shared float parts[kTogether * kKinds * kStride];
 
 Seen look_at(uint splat, uvec2 tile) {
   const Footprint f = footprints[splat];
@@ -51,11 +53,10 @@ void main() {
   const uvec2 tile = uvec2(t % view.across, t / view.across);
   const int row = int(me / kStrips);
   const uint left = me % kStrips * kAcross;
-  const vec4 centres = float(left) + vec4(0.5, 1.5, 2.5, 3.5);
 
   // What lies behind a splat is the finished picture without what has been passed; only its product
   // with the gradient is needed.
-  vec4 slopes[4], behind = vec4(0), light = vec4(0);
+  vec4 slopes[4], behind = vec4(0), light = vec4(kDark);
   const uint width = view.camera.width, height = view.camera.height;
   const uint x = tile.x * kTile + left, y = tile.y * kTile + row;
   for (uint i = 0; i < kAcross; ++i) {
@@ -76,41 +77,51 @@ void main() {
     barrier();
     for (uint i = 0; i < count; ++i) {
       const Seen s = seen[i];
-      if (row < s.top || row > s.bottom) continue;
-      const vec4 dx = centres - s.x;
-      const float dy = float(row) + 0.5 - s.y;
-      const vec4 alpha = exp2(dx * (s.xx * dx + s.xy * dy) + (s.yy * dy * dy + s.peak));
-      // Where more than the limits allow, alpha is held and has no gradient.
-      vec4 held = mix(min(alpha, kMostAlpha), vec4(0), lessThan(alpha, vec4(kLeastAlpha)));
-      held = mix(vec4(0), held, greaterThan(light, vec4(kDark)));
-      const vec4 weight = held * light;
-      const vec4 shine = weight * (slopes[0] * s.red + slopes[1] * s.green + slopes[2] * s.blue);
-      behind -= shine;
-      light -= weight;
-      const vec4 d = mix(shine - behind * held / (1 - held), vec4(0), notEqual(alpha, held));
-      parts[i * kKinds][me] = dot(d, vec4(1));
-      parts[i * kKinds + 1][me] = dot(d, dx);
-      parts[i * kKinds + 2][me] = dot(d * dx, dx);
-      for (uint c = 0; c < 3; ++c) parts[i * kKinds + 3 + c][me] = dot(weight, slopes[c]);
+      float over_row[kKinds] = {0, 0, 0, 0, 0, 0};
+      if (row >= s.top && row <= s.bottom) {
+        const float dx = float(left) + 0.5 - s.x, dy = float(row) + 0.5 - s.y;
+        // In the n-th pixel alpha is 2 to the power of constant + linear n + s.xx n².
+        const float linear = 2 * s.xx * dx + s.xy * dy;
+        const float constant = dx * (s.xx * dx + s.xy * dy) + (s.yy * dy * dy + s.peak);
+        const vec4 alpha = exp2(constant + kPlaces * (linear + kPlaces * s.xx));
+        vec4 held;
+        for (uint n = 0; n < kAcross; ++n) {
+          const bool visible = alpha[n] >= kLeastAlpha && light[n] > kDark;
+          held[n] = visible ? min(alpha[n], kMostAlpha) : 0;
+        }
+        const vec4 weight = held * light;
+        const vec4 shine = slopes[0] * s.red + slopes[1] * s.green + slopes[2] * s.blue;
+        behind -= weight * shine;
+        light -= weight;
+        // Where alpha is held it has no gradient.
+        const vec4 d = mix(weight * (shine - behind / light), vec4(0), notEqual(alpha, held));
+        const float sum = d.x + d.y + d.z + d.w, first = d.y + 2 * d.z + 3 * d.w;
+        over_row[0] = sum;
+        over_row[1] = first + dx * sum;
+        over_row[2] = d.y + 4 * d.z + 9 * d.w + dx * (first + over_row[1]);
+        for (uint c = 0; c < 3; ++c) over_row[3 + c] = dot(weight, slopes[c]);
+      }
+      for (uint k = 0; k < kKinds; ++k) parts[(i * kKinds + k) * kStride + me] = over_row[k];
     }
     barrier();
     if (me < count * kKinds) {
-      const Seen s = seen[me / kKinds];
-      vec3 sum = vec3(0);  // times 1, dy, dy²
-      for (int r = s.top; r <= s.bottom; ++r) {
+      vec3 sum = vec3(0);  // times 1, r, r²
+      for (uint r = 0; r < kTile; ++r) {
         float part = 0;
-        for (uint i = 0; i < kStrips; ++i) part += parts[me][r * kStrips + i];
-        const float dy = float(r) + 0.5 - s.y;
-        sum += part * vec3(1, dy, dy * dy);
+        for (uint i = 0; i < kStrips; ++i) part += parts[me * kStride + r * kStrips + i];
+        sum += part * vec3(1, r, r * r);
       }
-      for (uint i = 0; i < 3; ++i) parts[me][i] = sum[i];
+      // The same with dy in the place of r.
+      const float dy = 0.5 - seen[me / kKinds].y, first = sum.y + dy * sum.x;
+      sum = vec3(sum.x, first, sum.z + dy * (sum.y + first));
+      for (uint i = 0; i < 3; ++i) parts[me * kStride + i] = sum[i];
     }
     barrier();
     if (me < count) {
-      const uint i = me * kKinds;
-      sums[seen[me].place] =
-          Sums(parts[i][0], parts[i + 1][0], parts[i][1], parts[i + 2][0], parts[i + 1][1],
-               parts[i][2], pack(vec3(parts[i + 3][0], parts[i + 4][0], parts[i + 5][0])));
+      const uint i = me * kKinds * kStride, j = i + kStride, k = j + kStride;
+      const vec3 color = vec3(parts[k + kStride], parts[k + 2 * kStride], parts[k + 3 * kStride]);
+      sums[seen[me].place] = Sums(parts[i], parts[j], parts[i + 1], parts[k], parts[j + 1],
+                                  parts[i + 2], pack(color));
     }
   }
   for (uint i = dark + me; i < begins[t + 1]; i += kHelpers) {
