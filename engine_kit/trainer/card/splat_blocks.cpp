@@ -1,6 +1,8 @@
 #include "trainer/card/splat_blocks.h"
 
 #include <algorithm>
+#include <bit>
+#include <utility>
 
 namespace trainer::card {
 namespace {
@@ -9,13 +11,31 @@ using Four = std::array<float, 4>;
 
 }  // namespace
 
-Result<SplatBlocks> SplatBlocks::make(Device& device, size_t splats) {
+Result<SplatBlocks> SplatBlocks::make(Device& device, size_t splats, size_t most_in_block) {
   SplatBlocks blocks;
-  blocks.stride_ = uint32_t(std::clamp<size_t>((splats + 255) / 256 * 256, 256, kBlock));
+  blocks.most_in_block_ = most_in_block;
+  // A power of two, so that a growing model rarely needs another one.
+  blocks.stride_ = uint32_t(std::clamp<size_t>(std::bit_ceil(splats), 256, most_in_block));
   for (size_t first = 0; first < std::max<size_t>(splats, 1); first += blocks.stride_) {
     blocks.buffers_.push_back(TRY(Buffer::make(device, kPlanes * blocks.stride_ * sizeof(Four))));
   }
   return blocks;
+}
+
+Result<> SplatBlocks::grow(Device& device, KernelList& list, size_t splats) {
+  if (splats <= room()) return {};
+  if (stride_ < most_in_block_) {
+    const SplatBlocks old = std::exchange(*this, TRY(make(device, splats, most_in_block_)));
+    for (size_t plane = 0; plane < kPlanes; ++plane) {
+      list.copy(old.buffers_[0], plane * old.stride_ * sizeof(Four), buffers_[0],
+                plane * stride_ * sizeof(Four), old.stride_ * sizeof(Four));
+    }
+    return list.finish();
+  }
+  while (room() < splats) {
+    buffers_.push_back(TRY(Buffer::make(device, kPlanes * stride_ * sizeof(Four))));
+  }
+  return {};
 }
 
 Result<> SplatBlocks::write(std::span<const Splat> splats) {

@@ -2,7 +2,7 @@
 // every card allows, however many splats there are.
 #pragma once
 
-#include "trainer/card/memory.h"
+#include "trainer/card/kernel_list.h"
 #include "trainer/splat.h"
 
 namespace trainer::card {
@@ -12,8 +12,10 @@ class SplatBlocks {
   static constexpr size_t kBlock = 1 << 19;
   static constexpr size_t kPlanes = 15;
 
-  // Room for so many.
-  static Result<SplatBlocks> make(Device& device, size_t splats);
+  // Room for so many. Tests make smaller blocks.
+  static Result<SplatBlocks> make(Device& device, size_t splats, size_t most_in_block = kBlock);
+  // Keeps what is there. Waits for all work where there is too little room.
+  Result<> grow(Device& device, KernelList& list, size_t splats);
 
   size_t room() const { return buffers_.size() * stride_; }
   // Splats from one plane to the next.
@@ -26,6 +28,7 @@ class SplatBlocks {
   Result<> clear();
 
  private:
+  size_t most_in_block_ = kBlock;
   uint32_t stride_ = 0;
   std::vector<Buffer> buffers_;
 };
