@@ -40,8 +40,8 @@ class CardBackend : public Backend {
               size_t photos)
       : device_(std::move(device)),
         list_(std::move(list)),
-        drawing_(*device_, *list_),
-        learning_(*device_, *list_),
+        drawing_(*list_),
+        learning_(*list_),
         splats_(splats),
         photos_(photos) {}
   Result<> make_room(const Camera& camera);

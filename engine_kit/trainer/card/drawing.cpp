@@ -16,29 +16,22 @@ struct Entry {
 
 Result<> Drawing::make_room(size_t splats, size_t pairs, size_t width, size_t height) {
   const size_t tiles = (width + kTile - 1) / kTile * ((height + kTile - 1) / kTile);
-  const auto fit = [&](Buffer& buffer, size_t bytes) -> Result<> {
-    if (buffer.bytes() >= bytes) return {};
-    TRY(list_.finish());
-    buffer = {};  // before there is a new one
-    buffer = TRY(Buffer::make(device_, bytes));
-    return {};
-  };
-  for (Buffer* size : {&all_, &visible_, &pair_count}) TRY(fit(*size, sizeof(Size)));
-  TRY(fit(view, sizeof(View)));
-  TRY(fit(needed, 4));
-  TRY(fit(footprints, splats * sizeof(Footprint)));
-  TRY(fit(this->tiles, splats * sizeof(Tiles)));
-  TRY(fit(by_depth_, splats * sizeof(Entry)));
-  TRY(fit(spare_by_depth_, splats * sizeof(Entry)));
-  TRY(fit(firsts_, splats * 4));
-  TRY(fit(counts_, Size(splats).groups * 4));
-  TRY(fit(this->pairs, pairs * sizeof(Entry)));
-  TRY(fit(spare_pairs_, pairs * sizeof(Entry)));
-  TRY(fit(digit_counts_, kDigits * 4 * Size(std::max(splats, pairs)).groups));
-  TRY(fit(digit_totals_, kDigits * 4));
-  TRY(fit(begins, (tiles + 1) * 4));
-  TRY(fit(ends, tiles * 4));
-  TRY(fit(picture, width * height * 16));
+  for (Buffer* size : {&all_, &visible_, &pair_count}) TRY(list_.fit(*size, sizeof(Size)));
+  TRY(list_.fit(view, sizeof(View)));
+  TRY(list_.fit(needed, 4));
+  TRY(list_.fit(footprints, splats * sizeof(Footprint)));
+  TRY(list_.fit(this->tiles, splats * sizeof(Tiles)));
+  TRY(list_.fit(by_depth_, splats * sizeof(Entry)));
+  TRY(list_.fit(spare_by_depth_, splats * sizeof(Entry)));
+  TRY(list_.fit(firsts_, splats * 4));
+  TRY(list_.fit(counts_, Size(splats).groups * 4));
+  TRY(list_.fit(this->pairs, pairs * sizeof(Entry)));
+  TRY(list_.fit(spare_pairs_, pairs * sizeof(Entry)));
+  TRY(list_.fit(digit_counts_, kDigits * 4 * Size(std::max(splats, pairs)).groups));
+  TRY(list_.fit(digit_totals_, kDigits * 4));
+  TRY(list_.fit(begins, (tiles + 1) * 4));
+  TRY(list_.fit(ends, tiles * 4));
+  TRY(list_.fit(picture, width * height * 16));
   splat_room_ = std::max(splat_room_, splats);
   pair_room_ = std::max(pair_room_, pairs);
   return {};

@@ -10,7 +10,7 @@ namespace trainer::card {
 
 class Drawing {
  public:
-  Drawing(Device& device, KernelList& list) : device_(device), list_(list) {}
+  explicit Drawing(KernelList& list) : list_(list) {}
 
   // For so many splats, pairs of splats and tiles, and pixels. Waits for the card where it has to
   // get more memory.
@@ -38,7 +38,6 @@ class Drawing {
   // A stable sort by eight bits of the key.
   void sort(const Buffer& size, Buffer& entries, Buffer& spare, uint32_t shift);
 
-  Device& device_;
   KernelList& list_;
   size_t splat_room_ = 0, pair_room_ = 0;
   Buffer all_, visible_;  // Sizes: how many splats there are, and can be seen

@@ -35,7 +35,7 @@ TEST(Drawing, EqualsTheProcessors) {
     Renderer renderer;
     const Image& expected = renderer.render(model, camera, degree);
 
-    Drawing drawing(card.device(), card.list());
+    Drawing drawing(card.list());
     SplatBlocks splats = card.must(SplatBlocks::make(card.device(), model.size()));
     card.must(splats.write(model));
     card.must(drawing.make_room(model.size(), 1 << 20, size_t(width), size_t(height)));

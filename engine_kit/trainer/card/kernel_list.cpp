@@ -225,6 +225,14 @@ void KernelList::clear(const Buffer& buffer) {
   if (state_) vkCmdFillBuffer(current().commands, buffer.handle(), 0, VK_WHOLE_SIZE, 0);
 }
 
+Result<> KernelList::fit(Buffer& buffer, uint64_t bytes) {
+  if (buffer.bytes() >= bytes) return {};
+  TRY(finish());
+  buffer = {};  // before there is a new one
+  buffer = TRY(Buffer::make(device_, bytes));
+  return {};
+}
+
 Result<> KernelList::submit() {
   if (!state_ || !recording_) return state_;
   Submission& s = current();

@@ -73,6 +73,8 @@ class KernelList {
   void copy(const Buffer& from, uint64_t from_offset, const Buffer& to, uint64_t to_offset,
             uint64_t bytes);
   void clear(const Buffer& buffer);
+  // Replaces a buffer that is too small, which waits for all work. What it held is lost.
+  Result<> fit(Buffer& buffer, uint64_t bytes);
 
   // Hands over what was recorded since the last time.
   Result<> submit();

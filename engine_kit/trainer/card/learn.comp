@@ -20,11 +20,12 @@ layout(push_constant) uniform Numbers {
 layout(std430, set = 0, binding = 0) readonly buffer Views { View view; };
 layout(std430, set = 0, binding = 1) readonly buffer Footprints { Footprint footprints[]; };
 layout(std430, set = 0, binding = 2) readonly buffer AllTiles { Tiles tiles[]; };
-layout(std430, set = 0, binding = 3) readonly buffer AllSums { Sums sums[]; };
-layout(std430, set = 0, binding = 4) buffer Splats { vec4 splats[]; };
-layout(std430, set = 0, binding = 5) buffer Moments { uvec4 moments[]; };  // see moments.h
-layout(std430, set = 0, binding = 6) buffer Pulls { float pulls[]; };  // since the last refinement
-layout(std430, set = 0, binding = 7) readonly buffer Sizes { Size pairs; };
+layout(std430, set = 0, binding = 3) buffer Splats { vec4 splats[]; };
+layout(std430, set = 0, binding = 4) buffer Moments { uvec4 moments[]; };  // see moments.h
+layout(std430, set = 0, binding = 5) buffer Pulls { float pulls[]; };  // since the last refinement
+layout(std430, set = 0, binding = 6) readonly buffer Sizes { Size pairs; };
+const uint kFirstSums = 7;
+#include "sums.glsl"
 
 const float kMomentum = 0.9, kSquareMomentum = 0.999;
 const float kChannels = 3;
@@ -54,14 +55,19 @@ struct Total {
   float d, dx, dy, dxx, dxy, dyy;
   vec3 color;
 };
+void add(inout Total total, Sums s) {
+  total.d += s.d, total.dx += s.dx, total.dy += s.dy;
+  total.dxx += s.dxx, total.dxy += s.dxy, total.dyy += s.dyy;
+  total.color += unpack(s.color);
+}
 Total add_up(Tiles tiles) {
   Total total = Total(0, 0, 0, 0, 0, 0, vec3(0));
-  const uint end = tiles.first + count(tiles);
-  for (uint i = tiles.first; i < end; ++i) {
-    const Sums s = sums[i];
-    total.d += s.d, total.dx += s.dx, total.dy += s.dy;
-    total.dxx += s.dxx, total.dxy += s.dxy, total.dyy += s.dyy;
-    total.color += unpack(s.color);
+  const uint first = tiles.first, end = first + count(tiles);
+  for (uint i = first / 4; 4 * i < end; ++i) {
+    if (4 * i >= first) add(total, sums0[i]);
+    if (4 * i + 1 >= first && 4 * i + 1 < end) add(total, sums1[i]);
+    if (4 * i + 2 >= first && 4 * i + 2 < end) add(total, sums2[i]);
+    if (4 * i + 3 >= first && 4 * i + 3 < end) add(total, sums3[i]);
   }
   return total;
 }

@@ -19,17 +19,10 @@ uint32_t tile_count(const Camera& camera) {
 }  // namespace
 
 Result<> Learning::make_room(size_t splats, size_t pairs, size_t width, size_t height) {
-  const auto fit = [&](Buffer& buffer, size_t bytes) -> Result<> {
-    if (buffer.bytes() >= bytes) return {};
-    TRY(list_.finish());
-    buffer = {};  // before there is a new one
-    buffer = TRY(Buffer::make(device_, bytes));
-    return {};
-  };
-  TRY(fit(gradient, width * height * 16));
-  TRY(fit(parts_, 4 * parts_each(width, height) * 16));
-  TRY(fit(sums, pairs * sizeof(Sums)));
-  return fit(pulls, splats * 4);
+  TRY(list_.fit(gradient, width * height * 16));
+  TRY(list_.fit(parts_, 4 * parts_each(width, height) * 16));
+  for (Buffer& part : sums) TRY(list_.fit(part, (pairs + 3) / 4 * sizeof(Sums)));
+  return list_.fit(pulls, splats * 4);
 }
 
 void Learning::compare(const Drawing& drawing, const Camera& camera, const Photo& photo,
@@ -45,9 +38,10 @@ void Learning::compare(const Drawing& drawing, const Camera& camera, const Photo
 
 void Learning::learn(const Drawing& drawing, const Camera& camera, const SplatBlocks& model,
                      const SplatBlocks& moments, const Step& step) {
-  list_.run_long(shaders::measure, tile_count(camera),
-                 {&drawing.view, &drawing.footprints, &drawing.tiles, &drawing.begins,
-                  &drawing.ends, &drawing.pairs, &drawing.picture, &gradient, &sums});
+  list_.run_long(
+      shaders::measure, tile_count(camera),
+      {&drawing.view, &drawing.footprints, &drawing.tiles, &drawing.begins, &drawing.ends,
+       &drawing.pairs, &drawing.picture, &gradient, &sums[0], &sums[1], &sums[2], &sums[3]});
   struct {
     uint32_t first = 0;
     float mean, rotation, scale, opacity, color, detail;
@@ -67,8 +61,9 @@ void Learning::learn(const Drawing& drawing, const Camera& camera, const SplatBl
   list_.separate();
   for (size_t i = 0; i < model.buffers().size(); ++i) {
     list_.run_beside(shaders::learn, groups_for(model.stride()),
-                     {&drawing.view, &drawing.footprints, &drawing.tiles, &sums,
-                      &model.buffers()[i], &moments.buffers()[i], &pulls, &drawing.pair_count},
+                     {&drawing.view, &drawing.footprints, &drawing.tiles, &model.buffers()[i],
+                      &moments.buffers()[i], &pulls, &drawing.pair_count, &sums[0], &sums[1],
+                      &sums[2], &sums[3]},
                      numbers);
     numbers.first += model.stride();
   }

@@ -9,7 +9,7 @@ namespace trainer::card {
 
 class Learning {
  public:
-  Learning(Device& device, KernelList& list) : device_(device), list_(list) {}
+  explicit Learning(KernelList& list) : list_(list) {}
 
   // For so many splats, pairs of splats and tiles, and pixels. Waits for the card where it has to
   // get more memory.
@@ -35,14 +35,13 @@ class Learning {
   void learn(const Drawing& drawing, const Camera& camera, const SplatBlocks& model,
              const SplatBlocks& moments, const Step& step);
 
-  Buffer exposures;  // four floats for each photo, the last unused
-  Buffer losses;     // floats
-  Buffer gradient;   // in planes, as Image has them but without gaps
-  Buffer sums;       // see layout.glsl
-  Buffer pulls;      // the strongest of each splat since they were cleared
+  Buffer exposures;            // four floats for each photo, the last unused
+  Buffer losses;               // floats
+  Buffer gradient;             // in planes, as Image has them but without gaps
+  std::array<Buffer, 4> sums;  // see sums.glsl
+  Buffer pulls;                // the strongest of each splat since they were cleared
 
  private:
-  Device& device_;
   KernelList& list_;
   Buffer parts_;
 };

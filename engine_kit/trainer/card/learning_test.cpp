@@ -86,9 +86,9 @@ TEST(Learning, ComparesAsTheProcessor) {
       }
     }
     exposures[1] = {0.8f, 1, 1.2f, 0};
-    Drawing drawing(card.device(), card.list());
+    Drawing drawing(card.list());
     drawing.picture = card.buffer(pixels);
-    Learning learning(card.device(), card.list());
+    Learning learning(card.list());
     card.must(learning.make_room(1, 1, size_t(width), size_t(height)));
     learning.exposures = card.buffer(exposures);
     learning.losses = card.buffer(std::vector<float>(4));
@@ -143,8 +143,8 @@ TEST(Learning, GradientsEqualTheProcessors) {
       expected[i] = gradient, expected_pulls[i] = pull;
     });
 
-    Drawing drawing(card.device(), card.list());
-    Learning learning(card.device(), card.list());
+    Drawing drawing(card.list());
+    Learning learning(card.list());
     constexpr size_t kPairs = 1 << 20;
     card.must(drawing.make_room(model.size(), kPairs, size_t(width), size_t(height)));
     card.must(learning.make_room(model.size(), kPairs, size_t(width), size_t(height)));

@@ -21,7 +21,8 @@ layout(std430, set = 0, binding = 4) readonly buffer Ends { uint ends[]; };  // 
 layout(std430, set = 0, binding = 5) readonly buffer Pairs { uvec2 pairs[]; };
 layout(std430, set = 0, binding = 6) readonly buffer Picture { vec4 picture[]; };
 layout(std430, set = 0, binding = 7) readonly buffer Gradient { float gradient[]; };  // in planes
-layout(std430, set = 0, binding = 8) writeonly buffer AllSums { Sums sums[]; };
+const uint kFirstSums = 8;
+#include "sums.glsl"
 
 struct Seen {
   float x, y;  // centre, from the tile's corner
@@ -120,11 +121,11 @@ void main() {
     if (me < count) {
       const uint i = me * kKinds * kStride, j = i + kStride, k = j + kStride;
       const vec3 color = vec3(parts[k + kStride], parts[k + 2 * kStride], parts[k + 3 * kStride]);
-      sums[seen[me].place] = Sums(parts[i], parts[j], parts[i + 1], parts[k], parts[j + 1],
-                                  parts[i + 2], pack(color));
+      write_sums(seen[me].place, Sums(parts[i], parts[j], parts[i + 1], parts[k], parts[j + 1],
+                                      parts[i + 2], pack(color)));
     }
   }
   for (uint i = dark + me; i < begins[t + 1]; i += kHelpers) {
-    sums[place_of(tiles[pairs[i].y], tile)] = Sums(0, 0, 0, 0, 0, 0, uvec2(0));
+    write_sums(place_of(tiles[pairs[i].y], tile), Sums(0, 0, 0, 0, 0, 0, uvec2(0)));
   }
 }

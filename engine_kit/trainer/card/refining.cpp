@@ -39,11 +39,8 @@ Result<> Refining::move(const SplatBlocks& model, const SplatBlocks& moments,
     const auto some = ways.first(std::min(ways.size(), kMostAtOnce));
     ways = ways.subspan(some.size());
     const size_t bytes = some.size() * SplatBlocks::kPlanes * 16;
-    if (taken_.bytes() < bytes) {
-      ways_ = TRY(Buffer::make(device_, some.size_bytes()));
-      taken_ = TRY(Buffer::make(device_, bytes));
-      taken_moments_ = TRY(Buffer::make(device_, bytes));
-    }
+    TRY(list_.fit(ways_, some.size_bytes()));
+    for (Buffer* taken : {&taken_, &taken_moments_}) TRY(list_.fit(*taken, bytes));
     TRY(ways_.write(some));
     for (const Shader* shader : {&shaders::take, &shaders::put}) {
       list_.separate();
