@@ -1,7 +1,6 @@
 // What kernels share with each other, and with layout.h.
 const uint kThreads = 256;  // of a group
 const uint kTile = 16;      // pixels of a tile, both ways
-const uint kBatch = 128;    // splats of a tile that lie in shared memory at once
 const float kLeastAlpha = 1.0 / 255;
 const float kMostAlpha = 0.99;
 const float kDark = 1e-3;  // light that is left where nothing behind matters any more
@@ -33,12 +32,6 @@ struct Footprint {
   float xx, xy, yy, peak;
   uvec2 color;  // packed
 };
-// With limits as AlphaOfRows has them.
-float alpha_at(Footprint f, vec2 pixel) {
-  const vec2 d = pixel - vec2(f.x, f.y);
-  const float exponent = f.xx * d.x * d.x + f.peak + d.y * (f.xy * d.x + d.y * f.yy);
-  return exponent < log2(kLeastAlpha) ? 0 : min(exp2(exponent), kMostAlpha);
-}
 // The tiles in which a splat can be seen. The bits of the mask are those of a rectangle, row by
 // row; a larger one than 32 is taken as a whole.
 struct Tiles {
@@ -87,9 +80,4 @@ uint place_of(Tiles t, uvec2 tile) {
   const uint x = tile.x - (t.corner & 0xffffu), y = tile.y - (t.corner >> 16);
   const uint width = t.size & 0xffffu, at = y * width + x;
   return t.first + (width * (t.size >> 16) > 32 ? at : bitCount(t.mask & ((1u << at) - 1)));
-}
-
-// The pixel of a thread in its tile. Threads that run together stand together.
-uvec2 pixel_of(uint thread) {
-  return uvec2(thread % 8 + thread / 32 % 2 * 8, thread / 8 % 4 + thread / 64 * 4);
 }

@@ -5,10 +5,8 @@
 // down the rows.
 #extension GL_GOOGLE_include_directive : require
 #include "layout.glsl"
+#include "seen.glsl"
 
-const uint kAcross = 4, kStrips = kTile / kAcross;  // pixels of a thread, threads of a row
-const uint kHelpers = kTile * kStrips;
-const vec4 kPlaces = vec4(0, 1, 2, 3);
 const uint kTogether = 10, kKinds = 6;  // splats, and their sums over a row
 
 layout(local_size_x = kHelpers) in;
@@ -24,30 +22,10 @@ layout(std430, set = 0, binding = 7) readonly buffer Gradient { float gradient[]
 const uint kFirstSums = 8;
 #include "sums.glsl"
 
-struct Seen {
-  float x, y;  // centre, from the tile's corner
-  float xx, xy, yy, peak;
-  float red, green, blue;
-  int top, bottom;  // rows
-  uint place;       // of its sums
-};
 shared Seen seen[kTogether];
 // One longer than needed, so that those who add up read from different banks.
 const uint kStride = kHelpers + 1;
 shared float parts[kTogether * kKinds * kStride];
-
-Seen look_at(uint splat, uvec2 tile) {
-  const Footprint f = footprints[splat];
-  const vec3 color = unpack(f.color);
-  const float x = f.x - float(tile.x * kTile), y = f.y - float(tile.y * kTile);
-  // How far up and down alpha can be seen; a little more where rounding leaves that open.
-  const float fall = f.xy * f.xy / (4 * f.xx) - f.yy + 4e-7 * f.yy;
-  const float reach = sqrt((f.peak - log2(kLeastAlpha)) / max(fall, 1e-20));
-  const int top = int(clamp(ceil(y - reach - 0.5), 0, kTile));
-  const int bottom = int(clamp(floor(y + reach - 0.5), -1, kTile - 1));
-  return Seen(x, y, f.xx, f.xy, f.yy, f.peak, color.r, color.g, color.b, top, bottom,
-              place_of(tiles[splat], tile));
-}
 
 void main() {
   const uint me = gl_LocalInvocationID.x, t = first + gl_WorkGroupID.x;
@@ -74,22 +52,17 @@ void main() {
   const uint dark = ends[t];
   for (uint at = begins[t]; at < dark; at += kTogether) {
     const uint count = min(kTogether, dark - at);
-    if (me < count) seen[me] = look_at(pairs[at + me].y, tile);
+    if (me < count) {
+      const uint splat = pairs[at + me].y;
+      seen[me] = look_at(splat, footprints[splat], tile);
+    }
     barrier();
     for (uint i = 0; i < count; ++i) {
       const Seen s = seen[i];
       float over_row[kKinds] = {0, 0, 0, 0, 0, 0};
       if (row >= s.top && row <= s.bottom) {
         const float dx = float(left) + 0.5 - s.x, dy = float(row) + 0.5 - s.y;
-        // In the n-th pixel alpha is 2 to the power of constant + linear n + s.xx n².
-        const float linear = 2 * s.xx * dx + s.xy * dy;
-        const float constant = dx * (s.xx * dx + s.xy * dy) + (s.yy * dy * dy + s.peak);
-        const vec4 alpha = exp2(constant + kPlaces * (linear + kPlaces * s.xx));
-        vec4 held;
-        for (uint n = 0; n < kAcross; ++n) {
-          const bool visible = alpha[n] >= kLeastAlpha && light[n] > kDark;
-          held[n] = visible ? min(alpha[n], kMostAlpha) : 0;
-        }
+        const vec4 alpha = alpha_at(s, dx, dy), held = held(alpha, light);
         const vec4 weight = held * light;
         const vec4 shine = slopes[0] * s.red + slopes[1] * s.green + slopes[2] * s.blue;
         behind -= weight * shine;
@@ -121,8 +94,9 @@ void main() {
     if (me < count) {
       const uint i = me * kKinds * kStride, j = i + kStride, k = j + kStride;
       const vec3 color = vec3(parts[k + kStride], parts[k + 2 * kStride], parts[k + 3 * kStride]);
-      write_sums(seen[me].place, Sums(parts[i], parts[j], parts[i + 1], parts[k], parts[j + 1],
-                                      parts[i + 2], pack(color)));
+      write_sums(place_of(tiles[seen[me].splat], tile),
+                 Sums(parts[i], parts[j], parts[i + 1], parts[k], parts[j + 1], parts[i + 2],
+                      pack(color)));
     }
   }
   for (uint i = dark + me; i < begins[t + 1]; i += kHelpers) {

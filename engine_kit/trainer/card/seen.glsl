@@ -1,0 +1,38 @@
+// What draw.comp and measure.comp share: how the threads of a group see a splat in their tile.
+const uint kAcross = 4, kStrips = kTile / kAcross;  // pixels of a thread, threads of a row
+const uint kHelpers = kTile * kStrips;
+const vec4 kPlaces = vec4(0, 1, 2, 3);
+
+struct Seen {
+  float x, y;  // centre, from the tile's corner
+  float xx, xy, yy, peak;
+  float red, green, blue;
+  int top, bottom;  // rows
+  uint splat;
+};
+Seen look_at(uint splat, Footprint f, uvec2 tile) {
+  const vec3 color = unpack(f.color);
+  const float x = f.x - float(tile.x * kTile), y = f.y - float(tile.y * kTile);
+  // How far up and down alpha can be seen; a little more where rounding leaves that open.
+  const float fall = f.xy * f.xy / (4 * f.xx) - f.yy + 4e-7 * f.yy;
+  const float reach = sqrt((f.peak - log2(kLeastAlpha)) / max(fall, 1e-20));
+  const int top = int(clamp(ceil(y - reach - 0.5), 0, kTile));
+  const int bottom = int(clamp(floor(y + reach - 0.5), -1, kTile - 1));
+  return Seen(x, y, f.xx, f.xy, f.yy, f.peak, color.r, color.g, color.b, top, bottom, splat);
+}
+
+// In four pixels of a row, the first of which lies there from the splat's centre.
+vec4 alpha_at(Seen s, float dx, float dy) {
+  const float constant = dx * (s.xx * dx + s.xy * dy) + (s.yy * dy * dy + s.peak);
+  const float linear = 2 * s.xx * dx + s.xy * dy;
+  return exp2(constant + kPlaces * (linear + kPlaces * s.xx));
+}
+// As far as the limits allow, and where light is left.
+vec4 held(vec4 alpha, vec4 light) {
+  vec4 held;
+  for (uint n = 0; n < kAcross; ++n) {
+    const bool visible = alpha[n] >= kLeastAlpha && light[n] > kDark;
+    held[n] = visible ? min(alpha[n], kMostAlpha) : 0;
+  }
+  return held;
+}
