@@ -32,6 +32,7 @@ void main() {
   const uvec2 tile = uvec2(t % view.across, t / view.across);
   const int row = int(me / kStrips);
   const uint left = me % kStrips * kAcross;
+  const vec2 centre = vec2(left, row) + 0.5;  // of the first pixel
 
   // What lies behind a splat is the finished picture without what has been passed; only its product
   // with the gradient is needed.
@@ -61,7 +62,7 @@ void main() {
       const Seen s = seen[i];
       float over_row[kKinds] = {0, 0, 0, 0, 0, 0};
       if (row >= s.top && row <= s.bottom) {
-        const float dx = float(left) + 0.5 - s.x, dy = float(row) + 0.5 - s.y;
+        const float dx = centre.x - s.x, dy = centre.y - s.y;
         const vec4 alpha = alpha_at(s, dx, dy), held = held(alpha, light);
         const vec4 weight = held * light;
         const vec4 shine = slopes[0] * s.red + slopes[1] * s.green + slopes[2] * s.blue;

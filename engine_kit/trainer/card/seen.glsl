@@ -23,8 +23,8 @@ Seen look_at(uint splat, Footprint f, uvec2 tile) {
 
 // In four pixels of a row, the first of which lies there from the splat's centre.
 vec4 alpha_at(Seen s, float dx, float dy) {
-  const float constant = dx * (s.xx * dx + s.xy * dy) + (s.yy * dy * dy + s.peak);
-  const float linear = 2 * s.xx * dx + s.xy * dy;
+  const float a = s.xx * dx, b = s.xy * dy, linear = 2 * a + b;
+  const float constant = dx * (a + b) + (s.yy * dy * dy + s.peak);
   return exp2(constant + kPlaces * (linear + kPlaces * s.xx));
 }
 // As far as the limits allow, and where light is left.
