@@ -5,6 +5,7 @@
 #include <chrono>
 
 #include "trainer/adapter.h"
+#include "trainer/card/card_backend.h"
 #include "trainer/loss.h"
 #include "trainer/model_files.h"
 #include "trainer/photos.h"
@@ -60,7 +61,8 @@ Pixels side_by_side(const Picture& photo, const Image& rendered) {
 
 class Run {
  public:
-  explicit Run(const Options& options) : options_(options) {}
+  // On this card, or without one on the processor.
+  Run(const Options& options, std::optional<uint32_t> card) : options_(options), card_(card) {}
 
   Result<> run() {
     std::error_code ignored;  // an export will tell
@@ -75,8 +77,7 @@ class Run {
     const StoredModel first = TRY(first_model(*dataset));
     say("Trainer preparation started");
     const float size = scene_size(first.splats, views_);
-    Trainer trainer(options_, first, size,
-                    std::make_unique<Processor>(first.splats, views_.size()));
+    Trainer trainer(options_, first, size, TRY(open_backend(first.splats)));
     say("Start training loop");
     TRY(train(trainer, *photos));
     say("Training loop completed");
@@ -86,6 +87,11 @@ class Run {
  private:
   Alpha alpha() const {
     return options_.alpha_mode == "masked" ? Alpha::kMasked : Alpha::kTransparent;
+  }
+
+  Result<std::unique_ptr<Backend>> open_backend(const Model& model) const {
+    if (card_) return card::CardBackend::open(*card_, model, views_.size());
+    return std::make_unique<Processor>(model, views_.size());
   }
 
   void hold_out(Dataset& dataset) {
@@ -192,6 +198,7 @@ class Run {
   }
 
   const Options& options_;
+  const std::optional<uint32_t> card_;
   std::vector<View> views_, test_views_;
 };
 
@@ -211,7 +218,7 @@ int main(int argc, char** argv) {
   // There are other programs too.
   options.max_splats = std::min(options.max_splats, adapter.free_memory / 2 / kBytesPerSplat);
   options.picture_memory = std::min(options.picture_memory, adapter.free_memory / 4);
-  Run run(options);
+  Run run(options, {});
   const auto result = run.run();
   if (!result) {
     fmt::print(stderr, "{}\n", result.error().detail());

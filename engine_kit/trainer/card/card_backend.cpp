@@ -20,8 +20,7 @@ Result<std::unique_ptr<CardBackend>> CardBackend::open(uint32_t card, const Mode
   learning.exposures = TRY(Buffer::make(opened, photos * 16));
   TRY(learning.exposures.write(std::span<const float>(std::vector<float>(photos * 4, 1))));
   learning.losses = TRY(Buffer::make(opened, backend->pending_.size() * 4));
-  learning.pulls = TRY(Buffer::make(opened, model.size() * 4));
-  TRY(learning.pulls.clear());
+  TRY(backend->clear_pulls());
   backend->outcomes_ =
       TRY(Buffer::make(opened, backend->pending_.size() * sizeof(Outcome), Place::kReturn));
   return backend;
@@ -98,11 +97,21 @@ Result<float> CardBackend::step(const Step& step) {
 
 Result<std::vector<float>> CardBackend::pulls() {
   TRY(settle(0));
-  std::vector<float> pulls(splats_);
-  TRY(learning_.pulls.read(std::span(pulls)));
-  return pulls;
+  return refining_.pulls(model_, splats_, learning_.pulls);
 }
-Result<> CardBackend::refine(const Refinement&) { return {}; }
+
+Result<> CardBackend::refine(const Refinement& refinement) {
+  TRY(refining_.refine(model_, moments_, refinement));
+  splats_ = refinement.count;
+  return clear_pulls();
+}
+
+Result<> CardBackend::clear_pulls() {
+  if (learning_.pulls.bytes() < splats_ * 4) {
+    learning_.pulls = TRY(Buffer::make(*device_, model_.room() * 4));
+  }
+  return learning_.pulls.clear();
+}
 
 Result<Model> CardBackend::model() {
   TRY(settle(0));

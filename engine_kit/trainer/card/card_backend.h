@@ -6,6 +6,7 @@
 
 #include "trainer/backend.h"
 #include "trainer/card/learning.h"
+#include "trainer/card/refining.h"
 
 namespace trainer::card {
 
@@ -42,8 +43,10 @@ class CardBackend : public Backend {
         list_(std::move(list)),
         drawing_(*list_),
         learning_(*list_),
+        refining_(*device_, *list_),
         splats_(splats),
         photos_(photos) {}
+  Result<> clear_pulls();
   Result<> make_room(const Camera& camera);
   Result<> upload(const Picture& photo, Pending& pending);
   Result<> run(Pending& pending);
@@ -54,6 +57,7 @@ class CardBackend : public Backend {
   const std::unique_ptr<KernelList> list_;
   Drawing drawing_;
   Learning learning_;
+  Refining refining_;
   SplatBlocks model_, moments_;
   size_t splats_, photos_, pairs_ = 0;
   std::array<Pending, 3> pending_;
