@@ -42,5 +42,5 @@ export default defineConfig(({ mode }) => ({
   // Known from the start, so that a page under work isn't loaded anew when it first needs one.
   optimizeDeps: { include: ['@playcanvas/splat-transform', 'mediabunny', 'playcanvas'] },
   worker: { format: 'es', plugins: () => [lean_converter()] },
-  test: { include: ['src/**/*.test.ts'], testTimeout: 120_000 },
+  test: { include: ['src/**/*.test.ts'], setupFiles: 'tests/browser_globals.ts', testTimeout: 120_000 },
 }));

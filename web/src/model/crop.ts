@@ -1,7 +1,7 @@
 // The part of a model that is kept: what lies in a box or a sphere, or outside of it. Measured where the
 // viewer shows the placed model.
 import { all_bits, has_bit, no_bits, without, type Bits } from './bits';
-import { exact_placing, type Placement, type Triple } from './place';
+import { exact_placing, with_part, type Placement, type Triple } from './place';
 
 export type Crop =
   | { kind: 'sphere'; center: Triple; radius: number; inverted: boolean }
@@ -43,8 +43,8 @@ const shortest = 1e-3;
 export function change_crop(crop: Crop, axis: number, sign: number, by: number): Crop {
   if (crop.kind === 'sphere') return { ...crop, radius: Math.max(shortest, crop.radius + by) };
   const edge = Math.max(shortest, crop.size[axis]! + by);
-  const center = crop.center.with(axis, crop.center[axis]! + (sign * (edge - crop.size[axis]!)) / 2) as Triple;
-  return { ...crop, center, size: crop.size.with(axis, edge) as Triple };
+  const center = with_part(crop.center, axis, crop.center[axis]! + (sign * (edge - crop.size[axis]!)) / 2);
+  return { ...crop, center, size: with_part(crop.size, axis, edge) };
 }
 
 export function edges_of({ center, size }: Crop & { kind: 'box' }): Triple[][] {

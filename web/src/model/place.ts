@@ -4,6 +4,12 @@ import { Mat4, Quat, Vec3 } from 'playcanvas';
 
 export type Triple = [number, number, number];
 
+export function with_part(triple: Triple, axis: number, value: number): Triple {
+  const changed: Triple = [...triple];
+  changed[axis] = value;
+  return changed;
+}
+
 export interface Placement {
   position: Triple;
   rotation: Triple; // degrees

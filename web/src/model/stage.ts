@@ -220,7 +220,7 @@ export class Stage {
 
   private measure(passed: number) {
     this.frame_times = [...this.frame_times.slice(-4), passed];
-    const middle = this.frame_times.toSorted((a, b) => a - b)[this.frame_times.length >> 1]!;
+    const middle = [...this.frame_times].sort((a, b) => a - b)[this.frame_times.length >> 1]!;
     // One frame can be late for another reason, unless it is very late.
     if (this.frame_times.length < 3 && passed < 4 * slow_frame) return;
     const slow = middle > (this.slow ? fast_coarse_frame : slow_frame);
