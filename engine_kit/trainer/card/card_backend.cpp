@@ -32,20 +32,9 @@ Result<> CardBackend::make_room(const Camera& camera) {
   return learning_.make_room(splats_, pairs_, width, height);
 }
 
-Result<> CardBackend::upload(const Picture& photo, Pending& pending) {
-  const size_t words = packed_words(photo);
-  if (pending.pixels.bytes() < words * 4) {
-    pending.upload = TRY(Buffer::make(*device_, words * 4, Place::kUpload));
-    pending.pixels = TRY(Buffer::make(*device_, words * 4));
-  }
-  pack(photo, {reinterpret_cast<uint32_t*>(pending.upload.mapped()), words});
-  return {};
-}
-
 Result<> CardBackend::run(Pending& p) {
   const uint32_t slot = uint32_t(&p - pending_.data());
   p.room = pairs_;
-  list_->copy(p.upload, 0, p.pixels, 0, p.pixels.bytes());
   drawing_.draw(model_, splats_, p.camera, p.degree);
   learning_.compare(drawing_, p.camera, {p.pixels, p.has_alpha, p.photo, uint32_t(photos_)}, slot);
   learning_.learn(drawing_, p.camera, model_, moments_, p.learning);
@@ -84,7 +73,11 @@ Result<float> CardBackend::step(const Step& step) {
   p.learning = {step.rates, correction.first, correction.second, step.shaking, step.seed};
   p.photo = uint32_t(step.index);
   p.has_alpha = !step.photo.planes[Picture::kAlpha].empty();
-  TRY(upload(step.photo, p));
+  const size_t words = packed_words(step.photo);
+  if (p.pixels.bytes() < words * 4) {
+    p.pixels = TRY(Buffer::make(*device_, words * 4, Place::kUpload));
+  }
+  pack(step.photo, {reinterpret_cast<uint32_t*>(p.pixels.mapped()), words});
   pairs_ = std::max(pairs_, 4 * splats_);
   TRY(make_room(step.camera));
   TRY(run(p));

@@ -28,7 +28,7 @@ class CardBackend : public Backend {
     Learning::Step learning;
     uint32_t photo = 0;
     bool has_alpha = false;
-    Buffer upload, pixels;
+    Buffer pixels;
     size_t room = 0;  // for pairs
     uint64_t submitted = 0;
   };
@@ -48,7 +48,6 @@ class CardBackend : public Backend {
         photos_(photos) {}
   Result<> clear_pulls();
   Result<> make_room(const Camera& camera);
-  Result<> upload(const Picture& photo, Pending& pending);
   Result<> run(Pending& pending);
   // Waits until so few steps are under way.
   Result<> settle(size_t left);

@@ -125,17 +125,16 @@ Device::~Device() {
   vkDestroyDevice(handle_, nullptr);
 }
 
-std::optional<uint32_t> Device::memory_type(uint32_t allowed, VkMemoryPropertyFlags needed,
-                                            VkMemoryPropertyFlags wanted) const {
-  std::optional<uint32_t> best;
-  int most = -1;
+std::vector<uint32_t> Device::memory_types(uint32_t allowed, VkMemoryPropertyFlags needed,
+                                           VkMemoryPropertyFlags wanted) const {
+  const auto flags = [&](uint32_t type) { return memory_.memoryTypes[type].propertyFlags; };
+  std::vector<uint32_t> types;
   for (uint32_t i = 0; i < memory_.memoryTypeCount; ++i) {
-    const VkMemoryPropertyFlags flags = memory_.memoryTypes[i].propertyFlags;
-    if (!(allowed >> i & 1) || (flags & needed) != needed) continue;
-    const int matches = std::popcount(flags & wanted);
-    if (matches > most) most = matches, best = i;
+    if ((allowed >> i & 1) && (flags(i) & needed) == needed) types.push_back(i);
   }
-  return best;
+  std::ranges::stable_sort(types, std::greater(),
+                           [&](uint32_t type) { return std::popcount(flags(type) & wanted); });
+  return types;
 }
 
 Result<> Device::wait_for(VkFence fence) {

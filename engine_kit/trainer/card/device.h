@@ -5,7 +5,6 @@
 
 #include <functional>
 #include <memory>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -42,9 +41,10 @@ class Device {
   bool has_clock() const { return limits().timestampComputeAndGraphics; }
   VkQueue queue() const { return queue_; }
   uint32_t queue_family() const { return queue_family_; }
-  // The best kind of memory among those that `allowed` names bit by bit, or none that has `needed`.
-  std::optional<uint32_t> memory_type(uint32_t allowed, VkMemoryPropertyFlags needed,
-                                      VkMemoryPropertyFlags wanted) const;
+  // The kinds of memory that have what is needed, best first, among those that `allowed` names bit
+  // by bit.
+  std::vector<uint32_t> memory_types(uint32_t allowed, VkMemoryPropertyFlags needed,
+                                     VkMemoryPropertyFlags wanted) const;
 
   // A card that doesn't end its work counts as lost.
   Result<> wait_for(VkFence fence);

@@ -32,6 +32,10 @@ Result<Buffer> Buffer::make(Device& device, uint64_t bytes, Place place) {
   Buffer buffer;
   buffer.device_ = &device;
   buffer.bytes_ = (std::max<uint64_t>(bytes, 16) + 15) / 16 * 16;
+  // Kernels see a buffer as a whole.
+  if (buffer.bytes_ > device.limits().maxStorageBufferRange) {
+    return std::unexpected(check(VK_ERROR_OUT_OF_DEVICE_MEMORY, "A large buffer").error());
+  }
   const VkBufferCreateInfo info{
       .sType = VK_STRUCTURE_TYPE_BUFFER_CREATE_INFO,
       .size = buffer.bytes_,
@@ -41,13 +45,15 @@ Result<Buffer> Buffer::make(Device& device, uint64_t bytes, Place place) {
   VkMemoryRequirements requirements;
   vkGetBufferMemoryRequirements(device.handle(), buffer.handle_, &requirements);
   const auto [needed, wanted] = kinds_of(place);
-  const auto type = device.memory_type(requirements.memoryTypeBits, needed, wanted);
-  if (!type) return torvane::fail("The card has no such memory");
-  const VkMemoryAllocateInfo allocation{.sType = VK_STRUCTURE_TYPE_MEMORY_ALLOCATE_INFO,
-                                        .allocationSize = requirements.size,
-                                        .memoryTypeIndex = *type};
-  TRY(check(vkAllocateMemory(device.handle(), &allocation, nullptr, &buffer.memory_),
-            "vkAllocateMemory"));
+  VkResult result = VK_ERROR_OUT_OF_DEVICE_MEMORY;
+  for (const uint32_t type : device.memory_types(requirements.memoryTypeBits, needed, wanted)) {
+    const VkMemoryAllocateInfo allocation{.sType = VK_STRUCTURE_TYPE_MEMORY_ALLOCATE_INFO,
+                                          .allocationSize = requirements.size,
+                                          .memoryTypeIndex = type};
+    result = vkAllocateMemory(device.handle(), &allocation, nullptr, &buffer.memory_);
+    if (result != VK_ERROR_OUT_OF_DEVICE_MEMORY) break;
+  }
+  TRY(check(result, "vkAllocateMemory"));
   TRY(check(vkBindBufferMemory(device.handle(), buffer.handle_, buffer.memory_, 0),
             "vkBindBufferMemory"));
   if (place != Place::kCard) {

@@ -10,7 +10,7 @@ namespace trainer::card {
 
 enum class Place {
   kCard,    // the card's own
-  kUpload,  // the processor writes, the card reads
+  kUpload,  // the processor writes, the card reads; in the card's own memory where that is possible
   kReturn,  // the card writes, the processor reads
 };
 
