@@ -2,15 +2,36 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <fstream>
 #include <thread>
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "trainer/card/trusted_cards.h"
 
 namespace trainer {
 namespace {
+
+using namespace std::chrono_literals;
+
+// "DiscreteGpu(1)", the second of its kind.
+struct Wish {
+  std::string kind;
+  uint32_t number = 0;
+  // Nobody has so many: the caller wants to know what there is, and gives up after 8 seconds.
+  bool is_question() const { return number == UINT32_MAX; }
+};
+std::optional<Wish> find_wish() {
+  const char* text = std::getenv("CUBECL_WGPU_DEFAULT_DEVICE");
+  const std::string_view device = text ? text : "";
+  const size_t bracket = device.find('(');
+  if (bracket == device.npos || !device.ends_with(')')) return std::nullopt;
+  const auto number =
+      torvane::parse_number<uint32_t>(device.substr(bracket + 1, device.size() - bracket - 2));
+  return Wish{std::string(device.substr(0, bracket)), number.value_or(UINT32_MAX)};
+}
 
 // The value of the first "key : value" line.
 std::string value_in(const char* path, std::string_view key) {
@@ -23,32 +44,93 @@ std::string value_in(const char* path, std::string_view key) {
   return {};
 }
 
+// Callers look for the next quote, and for the brace at the end.
+std::string plain(std::string text) {
+  std::erase_if(text, [](char c) { return c == '"' || c == '{' || c == '}'; });
+  return text;
+}
+
+std::string_view kind_of(const card::Card& card) {
+  switch (card.properties.deviceType) {
+    case VK_PHYSICAL_DEVICE_TYPE_DISCRETE_GPU:
+      return "DiscreteGpu";
+    case VK_PHYSICAL_DEVICE_TYPE_INTEGRATED_GPU:
+      return "IntegratedGpu";
+    case VK_PHYSICAL_DEVICE_TYPE_VIRTUAL_GPU:
+      return "VirtualGpu";
+    case VK_PHYSICAL_DEVICE_TYPE_CPU:
+      return "Cpu";
+    default:
+      return "Other";
+  }
+}
+
+Adapter describe(const card::Card& card) {
+  const auto& place = card.place;
+  return {.card = card.number,
+          .name = plain(card.properties.deviceName),
+          .kind = std::string(kind_of(card)),
+          .pci_bus_id = card.has_place
+                            ? fmt::format("{:04x}:{:02x}:{:02x}.{:x}", place.pciDomain,
+                                          place.pciBus, place.pciDevice, place.pciFunction)
+                            : "",
+          .driver = plain(card.driver.driverName),
+          .driver_info = plain(card.driver.driverInfo),
+          .vendor = card.properties.vendorID,
+          .device = card.properties.deviceID,
+          .free_memory = card.free_memory};
+}
+
+Adapter processor() {
+  Adapter adapter{
+      .name = plain(value_in("/proc/cpuinfo", "model name")),
+      .kind = "IntegratedGpu",
+      .driver = "cpu",
+      .driver_info = fmt::format("{} threads", std::max(1u, std::thread::hardware_concurrency())),
+      .free_memory = free_memory()};
+  if (adapter.name.empty()) adapter.name = "CPU";
+  return adapter;
+}
+
 }  // namespace
 
 std::string Adapter::info() const {
   return fmt::format(
-      "AdapterInfo {{ name: \"{}\", vendor: 0, device: 0, device_type: IntegratedGpu, "
-      "device_pci_bus_id: \"\", driver: \"cpu\", driver_info: \"{} threads\", backend: Cpu }}",
-      name, threads);
+      "AdapterInfo {{ name: \"{}\", vendor: {}, device: {}, device_type: {}, "
+      "device_pci_bus_id: \"{}\", driver: \"{}\", driver_info: \"{}\", backend: {} }}",
+      name, vendor, device, kind, pci_bus_id, driver, driver_info, backend());
 }
 
-Adapter find_adapter() {
-  Adapter adapter;
-  adapter.name = value_in("/proc/cpuinfo", "model name");
-  std::erase(adapter.name, '"');
-  if (adapter.name.empty()) adapter.name = "CPU";
-  adapter.threads = std::max(1u, std::thread::hardware_concurrency());
+Adapters find_adapters() {
+  const auto wish = find_wish();
+  const bool software = wish && wish->kind == "Cpu";
+  const auto cards = card::find_trusted_cards(software, wish && wish->is_question() ? 6s : 60s);
+  Adapters adapters;
+  for (const auto& [card, driver, reason] : cards.refused) {
+    adapters.refused.push_back(
+        fmt::format("RefusedAdapter {{ name: \"{}\", driver_info: \"{}\", reason: {} }}",
+                    plain(card), plain(driver), reason));
+  }
+  for (const card::Card& card : cards.trusted) adapters.all.push_back(describe(card));
+  // By kind, and otherwise as the driver has them.
+  std::ranges::stable_sort(adapters.all, {}, [](const Adapter& adapter) {
+    return std::pair(adapter.kind != "DiscreteGpu", adapter.kind != "IntegratedGpu");
+  });
+  adapters.all.push_back(processor());
+
+  uint32_t number = 0;
+  for (const Adapter& adapter : adapters.all) {
+    if (wish && (adapter.kind != wish->kind || number++ != wish->number)) continue;
+    adapters.wanted = adapter;
+    break;
+  }
+  return adapters;
+}
+
+uint64_t free_memory() {
   const std::string available = value_in("/proc/meminfo", "MemAvailable");  // "18802000 kB"
   const auto kilobytes = torvane::parse_number<uint64_t>(torvane::split(available, ' ')[0]);
-  adapter.free_memory = kilobytes.value_or(4 << 20) * 1024;
-  return adapter;
-}
-
-bool is_adapter_wanted() {
-  const char* selector = std::getenv("CUBECL_WGPU_DEFAULT_DEVICE");
-  const std::string_view text = selector ? selector : "";
-  const size_t number = text.find('(');
-  return number == text.npos || text.substr(number) == "(0)";
+  return kilobytes.value_or(4 << 20) * 1024;
 }
 
 }  // namespace trainer

@@ -1,23 +1,36 @@
-// The processor as the adapter that the trainer runs on. Its callers know graphics cards only, so
-// it counts as an integrated one.
+// What a training can run on: the graphics cards of this machine and, after them, its processor.
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
+#include <vector>
 
 namespace trainer {
 
+// Callers know graphics cards only, so the processor counts as an integrated one.
 struct Adapter {
-  std::string name;
-  unsigned threads = 1;
+  std::optional<uint32_t> card;  // its number for card::Device; none is the processor
+  std::string name, kind;
+  std::string pci_bus_id, driver, driver_info;
+  uint32_t vendor = 0, device = 0;
   uint64_t free_memory = 0;  // bytes
 
+  std::string backend() const { return card ? "Vulkan" : "Cpu"; }
   // As callers read it.
   std::string info() const;
 };
-Adapter find_adapter();
 
-// Whether the environment asks for this adapter, or for none in particular.
-bool is_adapter_wanted();
+struct Adapters {
+  std::vector<Adapter> all;  // the best first
+  // The one that the environment asks for, or the best where it asks for none.
+  std::optional<Adapter> wanted;
+  std::vector<std::string> refused;  // cards that can't be used and why, as callers read it
+};
+// Before this process has other threads.
+Adapters find_adapters();
+
+// Of the machine, in bytes.
+uint64_t free_memory();
 
 }  // namespace trainer

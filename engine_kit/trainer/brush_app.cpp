@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "base/text.h"
 #include "trainer/adapter.h"
 #include "trainer/card/card_backend.h"
 #include "trainer/loss.h"
@@ -205,20 +206,23 @@ class Run {
 int main(int argc, char** argv) {
   Options options;
   if (const auto status = parse_options(argc, argv, options)) return *status;
-  const Adapter adapter = find_adapter();
-  if (!is_adapter_wanted()) {
-    fmt::print(stderr, "No such adapter; available adapters [{}]\n", adapter.info());
+  const Adapters adapters = find_adapters();
+  for (const std::string& card : adapters.refused) say("Not used: {}", card);
+  if (!adapters.wanted) {
+    std::vector<std::string> all;
+    for (const Adapter& adapter : adapters.all) all.push_back(adapter.info());
+    fmt::print(stderr, "No such adapter; available adapters [{}]\n", torvane::join(all, ", "));
     return 1;
   }
+  const Adapter& adapter = *adapters.wanted;
   say("GPU initialization started");
   say("Created wgpu compute server on device {}", adapter.info());
-  say("GPU initialization completed: backend=Cpu device={} type=IntegratedGpu driver_info={} "
-      "threads",
-      adapter.name, adapter.threads);
+  say("GPU initialization completed: backend={} device={} type={} driver_info={}",
+      adapter.backend(), adapter.name, adapter.kind, adapter.driver_info);
   // There are other programs too.
   options.max_splats = std::min(options.max_splats, adapter.free_memory / 2 / kBytesPerSplat);
-  options.picture_memory = std::min(options.picture_memory, adapter.free_memory / 4);
-  Run run(options, {});
+  options.picture_memory = std::min(options.picture_memory, free_memory() / 4);
+  Run run(options, adapter.card);
   const auto result = run.run();
   if (!result) {
     fmt::print(stderr, "{}\n", result.error().detail());

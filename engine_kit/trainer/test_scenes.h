@@ -1,4 +1,4 @@
-// What tests look at: a camera, coloured splats in front of it, and photos.
+// What tests and the trial of a card look at: a camera, coloured splats in front of it, and photos.
 #pragma once
 
 #include <algorithm>

@@ -441,15 +441,35 @@ TEST(Pixels, SixteenBitsBecomeEight) {
   EXPECT_THAT(pixels->values, testing::ElementsAre(0x40, 0x80, 0xc0, 0xff));
 }
 
-TEST(Program, ListsTheProcessorAsItsAdapter) {
-  ASSERT_EQ(setenv("CUBECL_WGPU_DEFAULT_DEVICE", "DiscreteGpu(4294967295)", 1), 0);
+// What the program says when it is to train on this adapter.
+std::string ask_program(const char* adapter) {
+  EXPECT_EQ(setenv("CUBECL_WGPU_DEFAULT_DEVICE", adapter, 1), 0);
   std::FILE* pipe = popen("'" BRUSH_APP "' no-such-folder 2>&1", "r");
   std::string text(10000, 0);
   text.resize(std::fread(text.data(), 1, text.size(), pipe));
   EXPECT_NE(pclose(pipe), 0);
   unsetenv("CUBECL_WGPU_DEFAULT_DEVICE");
-  EXPECT_THAT(text, testing::ContainsRegex("adapters \\[AdapterInfo \\{ name: \"[^\"]+\", .*"
-                                           "device_type: IntegratedGpu, .*\\}\\]"));
+  return text;
+}
+
+TEST(Program, ListsItsAdapters) {
+  const Path folder = new_folder();
+  ASSERT_EQ(setenv("XDG_DATA_HOME", folder.c_str(), 1), 0);
+  const std::string processor =
+      "AdapterInfo . name: \"[^\"]+\", .*device_type: IntegratedGpu, .*}]";
+  const std::string software = "AdapterInfo . name: \"llvmpipe[^}]*device_type: Cpu, [^}]*Vulkan }";
+  const auto lists = [](const std::string& adapters) {
+    return testing::ContainsRegex("No such adapter; available adapters \\[" + adapters);
+  };
+  EXPECT_THAT(ask_program("DiscreteGpu(4294967295)"), lists(processor));
+  EXPECT_THAT(ask_program("Cpu(4294967295)"), lists(software + ", " + processor));
+  EXPECT_THAT(ask_program("Cpu(1)"), lists(software + ", " + processor));
+  EXPECT_THAT(ask_program("Cpu(0)"),
+              testing::ContainsRegex("Created wgpu compute server on device " + software));
+  EXPECT_EQ(std::filesystem::file_size(folder / "Merivon/trusted-graphics-cards.txt"), 65u)
+      << "one trial is enough";
+  unsetenv("XDG_DATA_HOME");
+  std::filesystem::remove_all(folder);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <bit>
 #include <optional>
+#include <utility>
 
 namespace trainer::card {
 namespace {
@@ -43,28 +44,42 @@ std::optional<uint32_t> find_queue_family(VkPhysicalDevice card) {
   return found;
 }
 
-bool can_train(VkPhysicalDevice card) {
-  VkPhysicalDeviceProperties properties;
-  vkGetPhysicalDeviceProperties(card, &properties);
-  const VkPhysicalDeviceLimits& limits = properties.limits;
-  return properties.apiVersion >= VK_API_VERSION_1_1 && find_queue_family(card) &&
-         limits.maxComputeWorkGroupInvocations >= 256 &&
-         limits.maxPerStageDescriptorStorageBuffers >= 16;
+std::vector<std::string> extensions_of(VkPhysicalDevice handle) {
+  uint32_t count = 0;
+  vkEnumerateDeviceExtensionProperties(handle, nullptr, &count, nullptr);
+  std::vector<VkExtensionProperties> extensions(count);
+  vkEnumerateDeviceExtensionProperties(handle, nullptr, &count, extensions.data());
+  std::vector<std::string> names;
+  for (const auto& extension : extensions) names.emplace_back(extension.extensionName);
+  return names;
 }
 
 Card describe(uint32_t number, VkPhysicalDevice handle) {
-  VkPhysicalDeviceDriverProperties driver{.sType =
-                                              VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_DRIVER_PROPERTIES};
-  VkPhysicalDeviceProperties2 properties{.sType = VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_PROPERTIES_2,
-                                         .pNext = &driver};
+  Card card{.number = number, .handle = handle};
+  VkPhysicalDeviceProperties2 properties{.sType = VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_PROPERTIES_2};
+  VkPhysicalDeviceMemoryProperties2 memory{
+      .sType = VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_MEMORY_PROPERTIES_2};
+  VkPhysicalDeviceMemoryBudgetPropertiesEXT budget{
+      .sType = VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_MEMORY_BUDGET_PROPERTIES_EXT};
+  card.driver.sType = VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_DRIVER_PROPERTIES;
+  card.place.sType = VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_PCI_BUS_INFO_PROPERTIES_EXT;
+  // Not every driver knows them.
+  const auto extensions = extensions_of(handle);
+  const auto ask = [&](const char* extension, auto& all, auto& more) {
+    if (std::ranges::find(extensions, extension) == extensions.end()) return false;
+    more.pNext = std::exchange(all.pNext, &more);
+    return true;
+  };
+  ask(VK_KHR_DRIVER_PROPERTIES_EXTENSION_NAME, properties, card.driver);
+  card.has_place = ask(VK_EXT_PCI_BUS_INFO_EXTENSION_NAME, properties, card.place);
+  const bool has_budget = ask(VK_EXT_MEMORY_BUDGET_EXTENSION_NAME, memory, budget);
   vkGetPhysicalDeviceProperties2(handle, &properties);
-  VkPhysicalDeviceMemoryProperties memory;
-  vkGetPhysicalDeviceMemoryProperties(handle, &memory);
-  Card card{number, handle, properties.properties, driver.driverName, driver.driverInfo};
-  for (uint32_t i = 0; i < memory.memoryHeapCount; ++i) {
-    const VkMemoryHeap& heap = memory.memoryHeaps[i];
+  vkGetPhysicalDeviceMemoryProperties2(handle, &memory);
+  card.properties = properties.properties;
+  for (uint32_t i = 0; i < memory.memoryProperties.memoryHeapCount; ++i) {
+    const VkMemoryHeap& heap = memory.memoryProperties.memoryHeaps[i];
     if (heap.flags & VK_MEMORY_HEAP_DEVICE_LOCAL_BIT)
-      card.memory = std::max(card.memory, heap.size);
+      card.free_memory = std::max(card.free_memory, has_budget ? budget.heapBudget[i] : heap.size);
   }
   return card;
 }
@@ -81,7 +96,10 @@ std::vector<Card> find_cards() {
   vkEnumeratePhysicalDevices(instance, &count, handles.data());
   handles.resize(count);
   for (uint32_t i = 0; i < handles.size(); ++i) {
-    if (can_train(handles[i])) cards.push_back(describe(i, handles[i]));
+    VkPhysicalDeviceProperties properties;
+    vkGetPhysicalDeviceProperties(handles[i], &properties);
+    if (properties.apiVersion < VK_API_VERSION_1_1 || !find_queue_family(handles[i])) continue;
+    cards.push_back(describe(i, handles[i]));
   }
   return cards;
 }

@@ -14,12 +14,17 @@ namespace trainer::card {
 
 using torvane::Result;
 
+// Plain bytes: one process can tell another, for which only the handle means nothing.
 struct Card {
   uint32_t number = 0;  // in the driver's order
   VkPhysicalDevice handle = nullptr;
   VkPhysicalDeviceProperties properties{};  // name, kind, and what it allows
-  std::string driver, driver_info;
-  uint64_t memory = 0;  // bytes, of its own
+  VkPhysicalDeviceDriverProperties driver{};
+  VkPhysicalDevicePCIBusInfoPropertiesEXT place{};
+  bool has_place = false;
+  uint64_t free_memory = 0;  // bytes of its own
+
+  bool is_software() const { return properties.deviceType == VK_PHYSICAL_DEVICE_TYPE_CPU; }
 };
 // Only those that can compute what the trainer needs.
 std::vector<Card> find_cards();

@@ -195,8 +195,7 @@ void KernelList::add(const Shader& shader, Groups groups,
 
 void KernelList::run_long(const Shader& shader, uint32_t groups,
                           std::initializer_list<const Buffer*> buffers) {
-  constexpr uint32_t kMostGroups = 65535;  // that every card takes at once
-  const uint32_t slices = std::max(slices_, (groups + kMostGroups - 1) / kMostGroups);
+  const uint32_t slices = slices_;
   if (slices > 1) submit();
   for (uint64_t slice = 0; slice < slices; ++slice) {
     const auto first = uint32_t(slice * groups / slices);

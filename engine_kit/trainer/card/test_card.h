@@ -11,7 +11,7 @@ class TestCard {
 
   static uint32_t number() {
     for (const Card& card : find_cards()) {
-      if (card.properties.deviceType == VK_PHYSICAL_DEVICE_TYPE_CPU) return card.number;
+      if (card.is_software()) return card.number;
     }
     throw std::runtime_error("mesa-vulkan-drivers is missing");
   }

@@ -1,0 +1,12 @@
+// Whether a graphics card computes what the processor does. Drivers have faults, and a model that
+// looks wrong after an hour is worse than a slow training.
+#pragma once
+
+#include "trainer/card/device.h"
+
+namespace trainer::card {
+
+// Takes one step with a small picture on both.
+Result<bool> computes_right(Device& device);
+
+}  // namespace trainer::card
