@@ -44,6 +44,15 @@ std::optional<uint32_t> find_queue_family(VkPhysicalDevice card) {
   return found;
 }
 
+bool can_train(VkPhysicalDevice card) {
+  VkPhysicalDeviceProperties properties;
+  vkGetPhysicalDeviceProperties(card, &properties);
+  const VkPhysicalDeviceLimits& limits = properties.limits;
+  return properties.apiVersion >= VK_API_VERSION_1_1 && find_queue_family(card) &&
+         limits.maxComputeWorkGroupInvocations >= 256 &&
+         limits.maxPerStageDescriptorStorageBuffers >= 16;
+}
+
 std::vector<std::string> extensions_of(VkPhysicalDevice handle) {
   uint32_t count = 0;
   vkEnumerateDeviceExtensionProperties(handle, nullptr, &count, nullptr);
@@ -96,10 +105,7 @@ std::vector<Card> find_cards() {
   vkEnumeratePhysicalDevices(instance, &count, handles.data());
   handles.resize(count);
   for (uint32_t i = 0; i < handles.size(); ++i) {
-    VkPhysicalDeviceProperties properties;
-    vkGetPhysicalDeviceProperties(handles[i], &properties);
-    if (properties.apiVersion < VK_API_VERSION_1_1 || !find_queue_family(handles[i])) continue;
-    cards.push_back(describe(i, handles[i]));
+    if (can_train(handles[i])) cards.push_back(describe(i, handles[i]));
   }
   return cards;
 }

@@ -23,13 +23,15 @@ TEST(Drawing, EqualsTheProcessors) {
   Model wide = some_splats(1), hidden = some_splats(5);
   std::ranges::fill(wide[0].scale, 1.f);
   for (Splat& splat : hidden) splat.mean[2] = -10;
+  Model broken = some_splats(40);
+  for (size_t i = 0; i < 20; ++i) values(broken[i])[i / 2] = i % 2 ? NAN : INFINITY;
   for (const auto& [name, model, width, height, degree] :
        {Case{"degree 0", some_splats(200), 61, 45, 0},
         Case{"degree 1", some_splats(200), 61, 45, 1},
         Case{"degree 2", some_splats(200), 61, 45, 2},
         Case{"degree 3", some_splats(200), 64, 48, 3},
         Case{"one that fills the picture", wide, 200, 130, 0},
-        Case{"none that is visible", hidden, 61, 45, 0},
+        Case{"none that is visible", hidden, 61, 45, 0}, Case{"broken ones", broken, 61, 45, 0},
         Case{"many", some_splats(30000, 0.02f), 320, 200, 1}}) {
     const Camera camera = camera_of(width, height);
     Renderer renderer;

@@ -195,7 +195,8 @@ void KernelList::add(const Shader& shader, Groups groups,
 
 void KernelList::run_long(const Shader& shader, uint32_t groups,
                           std::initializer_list<const Buffer*> buffers) {
-  const uint32_t slices = slices_;
+  constexpr uint32_t kMostGroups = 65535;  // that every card takes at once
+  const uint32_t slices = std::max(slices_, (groups + kMostGroups - 1) / kMostGroups);
   if (slices > 1) submit();
   for (uint64_t slice = 0; slice < slices; ++slice) {
     const auto first = uint32_t(slice * groups / slices);

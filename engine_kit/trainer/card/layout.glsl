@@ -45,6 +45,9 @@ struct Sums {
   uvec2 color;  // packed
 };
 
+// Neither infinite nor undefined. Drivers may leave out comparisons that tell.
+bool is_number(float v) { return (floatBitsToUint(v) & 0x7fffffffu) < 0x7f800000u; }
+
 // Three numbers with 12 binary digits each in the place of two.
 uvec2 pack(vec3 v) {
   const uvec3 bits = (floatBitsToUint(v) + 0x400u) >> 11;

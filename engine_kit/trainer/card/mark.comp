@@ -22,8 +22,7 @@ void main() {
   vec4 size = vec4(0);
   for (uint plane = 0; plane < kPlanes; ++plane) size += abs(splats[plane * stride + i]);
   const Geometry splat = geometry(splats[i], splats[stride + i], splats[2 * stride + i]);
-  // Comparisons are false for what is no number; not all drivers have isnan().
-  const bool sound = size.x + size.y + size.z + size.w < 3e38 &&
+  const bool sound = is_number(size.x + size.y + size.z + size.w) &&
                      dot(splat.rotation, splat.rotation) > 1e-12;
   if (!sound || splat.opacity < kFaint) pulls[first + i] = -1;
 }

@@ -68,6 +68,7 @@ bool project(uint i, out Footprint f, out Tiles t, out float depth) {
   f.xy = kLog2E * s.xy / determinant;
   f.yy = -0.5 * kLog2E * s.xx / determinant;
   f.peak = log2(opacity);
+  if (!is_number(f.x + f.y + f.xx + f.xy + f.yy + f.peak)) return false;
 
   const uvec2 corner = uvec2(low) / kTile, size = uvec2(high) / kTile - corner + 1;
   t = Tiles(corner.x | corner.y << 16, size.x | size.y << 16, 0, 0);
