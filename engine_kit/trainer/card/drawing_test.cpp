@@ -32,7 +32,7 @@ TEST(Drawing, EqualsTheProcessors) {
         Case{"degree 3", some_splats(200), 64, 48, 3},
         Case{"one that fills the picture", wide, 200, 130, 0},
         Case{"none that is visible", hidden, 61, 45, 0}, Case{"broken ones", broken, 61, 45, 0},
-        Case{"many", some_splats(30000, 0.02f), 320, 200, 1}}) {
+        Case{"many", some_splats(300000, 0.006f), 320, 200, 1}}) {
     const Camera camera = camera_of(width, height);
     Renderer renderer;
     const Image& expected = renderer.render(model, camera, degree);

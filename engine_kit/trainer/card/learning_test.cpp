@@ -119,10 +119,12 @@ TEST(Learning, GradientsEqualTheProcessors) {
     bool transparent = false, masked = false;
   };
   Model wide = some_splats(1), hidden = some_splats(5);
-  Model clear = some_splats(200), dark = clear;
+  Model clear = some_splats(200), dark = clear, many = some_splats(300000, 0.015f);
   std::ranges::copy(std::array{0.8f, 1.f, 1.2f}, wide[0].scale);
   for (Splat& splat : hidden) splat.mean[2] = -10;
+  // Where nothing is hidden, nothing is left out on either way.
   for (Splat& splat : clear) splat.opacity -= 2;
+  for (Splat& splat : many) splat.opacity -= 3;
   for (Splat& splat : dark) splat.opacity -= 2, splat.sh[0] = splat.sh[1] = -2;
   for (const auto& [name, model, width, height, degree, transparent, masked] :
        {Case{"degree 0", clear, 61, 45, 0}, Case{"degree 1", clear, 61, 45, 1, true},
@@ -130,7 +132,7 @@ TEST(Learning, GradientsEqualTheProcessors) {
         Case{"degree 3", clear, 64, 48, 3, true, true},
         Case{"one that fills the picture", wide, 200, 130, 0},
         Case{"none that is visible", hidden, 61, 45, 0}, Case{"black ones", dark, 61, 45, 1},
-        Case{"many", some_splats(30000, 0.02f), 320, 200, 1}}) {
+        Case{"many", many, 320, 200, 1}}) {
     const Camera camera = camera_of(width, height);
     const Picture photo = some_pair(width, height, transparent, masked).photo;
     Renderer renderer;
