@@ -5,6 +5,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "engines/engine_step.h"
+#include "engines/video_formats.h"
 #include "json/json.h"
 #include "platform/files.h"
 #include "process/engine_process.h"
@@ -165,8 +166,8 @@ Result<VideoProbe> probe_media(const EnginePaths& engines, const Path& video,
   const Path input = TRY(platform::absolute_path(video));
   const auto output = TRY(process::run_engine_process(
       {.executable = engines.ffprobe,
-       .arguments = {"-v", "error", "-select_streams", "v:0", "-show_streams", "-show_format",
-                     "-of", "json", input.native()},
+       .arguments = {"-v", "error", "-format_whitelist", kVideoFormats, "-select_streams", "v:0",
+                     "-show_streams", "-show_format", "-of", "json", input.native()},
        .working_directory = input.parent_path(),
        .time_limit = kTimeLimit,
        .log_path = log_path,
@@ -193,8 +194,8 @@ Result<uint64_t> count_video_frames(const EnginePaths& engines, const Path& vide
   };
   const auto output = TRY(process::run_engine_process(
       {.executable = engines.ffprobe,
-       .arguments = {"-v", "error", "-select_streams", "v:0", "-show_entries", "packet=flags",
-                     "-of", "csv=p=0", input.native()},
+       .arguments = {"-v", "error", "-format_whitelist", kVideoFormats, "-select_streams", "v:0",
+                     "-show_entries", "packet=flags", "-of", "csv=p=0", input.native()},
        .output_tail_limit = kKeptOutput,
        .observer = observe},
       run));

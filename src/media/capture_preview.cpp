@@ -1,6 +1,7 @@
 #include "media/capture_preview.h"
 
 #include "engines/probe.h"
+#include "engines/video_formats.h"
 #include "media/video/hdr.h"
 #include "platform/temporary_folder.h"
 
@@ -37,8 +38,10 @@ std::vector<uint8_t> preview(const engines::EnginePaths& engines, std::vector<st
 
 std::vector<uint8_t> preview_of_video(const engines::EnginePaths& engines, const Path& video,
                                       const engines::VideoProbe& probe, const CancelToken& cancel) {
-  return preview(engines, {"-ss", fmt::format("{:.3f}", probe.info.duration / 3)}, video,
-                 hdr_filters(probe.report, false), cancel);
+  return preview(engines,
+                 {"-format_whitelist", engines::kVideoFormats, "-ss",
+                  fmt::format("{:.3f}", probe.info.duration / 3)},
+                 video, hdr_filters(probe.report, false), cancel);
 }
 
 std::vector<uint8_t> preview_of_photo(const engines::EnginePaths& engines, const Path& photo,

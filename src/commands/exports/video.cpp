@@ -6,6 +6,7 @@
 #include "commands/exports/destination.h"
 #include "commands/one_project.h"
 #include "engines/ffprobe.h"
+#include "engines/video_formats.h"
 #include "json/record.h"
 #include "process/engine_process.h"
 #include "project/project_model.h"
@@ -52,9 +53,9 @@ Result<> make_playable_everywhere(const engines::EnginePaths& engines, const Vid
                                   process::RunContext& run) {
   const auto output = process::run_engine_process(
       {.executable = engines.ffmpeg,
-       .arguments = {"-v", "error", "-nostdin", "-i", session.temporary, "-c:v", "libx264", "-crf",
-                     "20", "-pix_fmt", "yuv420p", "-movflags", "+faststart", "-f", "mp4", "-n",
-                     session.smaller}},
+       .arguments = {"-v", "error", "-nostdin", "-format_whitelist", engines::kVideoFormats, "-i",
+                     session.temporary, "-c:v", "libx264", "-crf", "20", "-pix_fmt", "yuv420p",
+                     "-movflags", "+faststart", "-f", "mp4", "-n", session.smaller}},
       run);
   TRY(session.cancel.check());
   if (output && output->success())

@@ -1,5 +1,6 @@
 #include "media/video/ffmpeg_arguments.h"
 
+#include "engines/video_formats.h"
 #include "media/video/frame_statistics.h"
 
 namespace torvane::media {
@@ -14,8 +15,16 @@ Arguments operator+(Arguments a, const Arguments& b) {
 
 // Where a video changes its size, ffmpeg would begin the filters anew and count from 0 again.
 Arguments head(const Path& video) {
-  return {"-hide_banner",   "-nostdin", "-nostats", "-y",
-          "-reinit_filter", "0",        "-i",       video.native()};
+  return {"-hide_banner",
+          "-nostdin",
+          "-nostats",
+          "-y",
+          "-reinit_filter",
+          "0",
+          "-format_whitelist",
+          engines::kVideoFormats,
+          "-i",
+          video.native()};
 }
 
 // ffmpeg writes numbers for % in a file's whole path.

@@ -6,6 +6,7 @@
 #include "base/text.h"
 #include "engines/ffprobe.h"
 #include "json/json.h"
+#include "media/capture_preview.h"
 #include "media/pictures/picture_fixtures.h"
 #include "media/source_images.h"
 #include "media/video/ffmpeg_arguments.h"
@@ -215,9 +216,9 @@ TEST_F(VideoFrames, StandUprightWhereThePhoneDid) {
 
 TEST_F(VideoFrames, AreCountedOnWhereTheVideoChangesItsSize) {
   const std::vector<std::string> form = {"-c:v", "libx264", "-pix_fmt", "yuv420p"};
-  const Path small = make_video("small.h264", form);
-  const Path large = make_video("large.h264", form, ",scale=320:96");
-  const Path video = folder / "both.h264";
+  const Path small = make_video("small.ts", form);
+  const Path large = make_video("large.ts", form, ",scale=320:96");
+  const Path video = folder / "both.ts";
   ASSERT_TRUE(
       platform::write_new_file(video, *platform::read_file(small) + *platform::read_file(large)));
   FrameExtraction request = extraction(video);
@@ -364,6 +365,64 @@ TEST_F(VideoFrames, WithoutATimeAtTheEndAreLeftOut) {
   ASSERT_TRUE(prepared) << prepared.error().text();
   EXPECT_EQ(prepared->plan.bridge_source_frames, 99u);
   EXPECT_EQ(prepared->frame_count, 60u);
+}
+
+// The film says that its frames lie in another file beside it.
+std::string with_frames_of(const std::string& other, std::string film) {
+  using fixtures::big_endian;
+  std::string name = other;
+  name.resize(63);
+  const std::string place = "alis" + std::string(54, '\0') + big_endian(other.size(), 1) + name +
+                            std::string(16, '\0') + big_endian(1, 2) + big_endian(1, 2) +
+                            std::string(16, '\0') + big_endian(2, 2) + big_endian(64, 2) + "/" +
+                            name + big_endian(0xffff, 2) + big_endian(0, 2);
+  const size_t own_place = film.find("url ", film.find("dref")) - 4;
+  film.replace(own_place, 12, big_endian(place.size() + 4, 4) + place);
+  for (const char* box : {"dref", "dinf", "minf", "mdia", "trak", "moov"}) {
+    uint64_t size = place.size() + 4 - 12;
+    const size_t at = film.rfind(box, own_place) - 4;
+    for (int i = 0; i < 4; ++i)
+      size += uint64_t{static_cast<uint8_t>(film[at + i])} << (24 - 8 * i);
+    film.replace(at, 4, big_endian(size, 4));
+  }
+  return film;
+}
+
+TEST_F(VideoFrames, AreNotTakenFromOtherFiles) {
+  const Path other = make_video("other.mov", {"-c:v", "libx264", "-pix_fmt", "yuv420p"});
+  ffmpeg({"-v", "error", "-i", other, "-c", "copy", folder / "other.ts"});
+  const std::string bytes = *platform::read_file(other);
+  struct Trick {
+    std::string name, file;
+    std::vector<std::string> lets_it;  // what ffmpeg would have to be told
+  };
+  const Trick tricks[] = {
+      {"dash.mp4",
+       R"(<MPD xmlns="urn:mpeg:dash:schema:mpd:2011" type="static" mediaPresentationDuration="PT4S"
+          profiles="urn:mpeg:dash:profile:isoff-on-demand:2011"><Period>
+          <AdaptationSet mimeType="video/mp4"><Representation id="1" bandwidth="1">
+          <BaseURL>other.mov</BaseURL><SegmentBase/></Representation></AdaptationSet></Period></MPD>)"},
+      {"playlist.mp4",
+       "#EXTM3U\n#EXT-X-TARGETDURATION:4\n#EXTINF:4,\nother.ts\n#EXT-X-ENDLIST\n",
+       {"-f", "hls"}},
+      {"list.mp4", "ffconcat version 1.0\nfile other.mov\n"},
+      {"reference.mov", with_frames_of("other.mov", bytes), {"-enable_drefs", "1"}}};
+  for (const Trick& trick : tricks) {
+    const Path video = folder / trick.name;
+    ASSERT_TRUE(platform::write_new_file(video, trick.file));
+    auto arguments = trick.lets_it;
+    arguments.insert(arguments.end(), {"-v", "error", "-i", video, "-f", "null", "-"});
+    ffmpeg(arguments);  // It would work.
+
+    const auto extracted = extract_frames(engines, extraction(video), plan_of({7}), run);
+    EXPECT_FALSE(extracted) << trick.name;
+    const auto times = read_frame_times(engines, video, run);
+    EXPECT_TRUE(!times || times->empty()) << trick.name;
+    EXPECT_TRUE(preview_of_video(engines, video, {}, {}).empty()) << trick.name;
+    if (trick.name == "reference.mov") continue;  // What it says of itself is its own.
+    EXPECT_FALSE(engines::probe_video_info(engines, video, run)) << trick.name;
+    EXPECT_FALSE(engines::count_video_frames(engines, video, run)) << trick.name;
+  }
 }
 
 // The file still tells of the frames that were lost.

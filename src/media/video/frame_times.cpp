@@ -6,6 +6,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "engines/engine_step.h"
+#include "engines/video_formats.h"
 #include "json/file.h"
 #include "json/record.h"
 #include "platform/files.h"
@@ -65,7 +66,8 @@ Result<std::vector<FrameTime>> read_frame_times(const engines::EnginePaths& engi
   };
   const auto output = TRY(process::run_engine_process(
       {.executable = engines.ffprobe,
-       .arguments = {"-v", "error", "-select_streams", "v:0", "-show_frames", "-show_entries",
+       .arguments = {"-v", "error", "-format_whitelist", engines::kVideoFormats, "-select_streams",
+                     "v:0", "-show_frames", "-show_entries",
                      "frame=best_effort_timestamp,best_effort_timestamp_time", "-of",
                      "compact=p=0:nk=0", input.native()},
        .output_tail_limit = engines::kKeptOutput,
