@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <numeric>
+#include <thread>
 
 #include "base/threads.h"
 
@@ -41,19 +42,24 @@ Result<Photos::Loaded> Photos::read(size_t view) const {
   return photo;
 }
 
-Result<Photos::Loaded> Photos::next() {
-  const auto begin_reading = [&](size_t view) {
-    return std::async(std::launch::async, [this, view] { return read(view); });
-  };
-  if (at_ == 0) std::ranges::shuffle(order_, random_);
-  const size_t view = order_[at_];
-  at_ = (at_ + 1) % order_.size();
-  if (kept_[view]) return kept_[view];
+void Photos::look_ahead() {
+  const size_t most = std::max(2u, std::thread::hardware_concurrency());
+  while (coming_.size() < most) {
+    if (at_ == 0) std::ranges::shuffle(order_, random_);
+    const size_t view = order_[at_];
+    at_ = (at_ + 1) % order_.size();
+    coming_.push_back({view, {}});
+    if (kept_[view]) continue;
+    coming_.back().photo = std::async(std::launch::async, [this, view] { return read(view); });
+  }
+}
 
-  Result<Loaded> photo = coming_.valid() ? coming_.get() : read(view);
-  // After the last of a round the next one isn't known yet.
-  if (at_ != 0 && !kept_[order_[at_]]) coming_ = begin_reading(order_[at_]);
-  return photo;
+Result<Photos::Loaded> Photos::next() {
+  look_ahead();
+  Coming next = std::move(coming_.front());
+  coming_.pop_front();
+  if (kept_[next.view]) return kept_[next.view];
+  return next.photo.get();
 }
 
 }  // namespace trainer

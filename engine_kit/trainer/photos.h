@@ -1,7 +1,9 @@
 // The photos for training, each time in a new order. As many as the memory limit allows are kept,
-// the others are read again, each while the one before it is in use.
+// the others are read again, on all cores while the ones before them are in use: a graphics card
+// needs a new one every few milliseconds.
 #pragma once
 
+#include <deque>
 #include <future>
 #include <random>
 
@@ -28,8 +30,13 @@ class Photos {
 
  private:
   using Loaded = std::shared_ptr<const Photo>;
+  struct Coming {
+    size_t view;
+    std::future<Result<Loaded>> photo;  // none where it is kept
+  };
   Photos() = default;
   Result<Loaded> read(size_t view) const;
+  void look_ahead();
 
   std::vector<View> views_;
   uint32_t max_edge_ = 0;
@@ -38,7 +45,7 @@ class Photos {
   std::vector<Loaded> kept_;
   std::vector<size_t> order_;
   size_t at_ = 0;  // in the order
-  std::future<Result<Loaded>> coming_;
+  std::deque<Coming> coming_;
 };
 
 }  // namespace trainer

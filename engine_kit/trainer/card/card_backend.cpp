@@ -53,7 +53,7 @@ Result<> CardBackend::settle(size_t left) {
     const Outcome& outcome =
         reinterpret_cast<const Outcome*>(outcomes_.mapped())[under_way_.front()];
     if (outcome.pairs > p.room) {
-      pairs_ = std::max<size_t>(pairs_, outcome.pairs + outcome.pairs / 2);
+      pairs_ = std::max<size_t>(pairs_, outcome.pairs + outcome.pairs / 4);
       TRY(make_room(p.camera));
       TRY(run(p));
       continue;
@@ -78,7 +78,7 @@ Result<float> CardBackend::step(const Step& step) {
     p.pixels = TRY(Buffer::make(*device_, words * 4, Place::kUpload));
   }
   pack(step.photo, {reinterpret_cast<uint32_t*>(p.pixels.mapped()), words});
-  pairs_ = std::max(pairs_, 4 * splats_);
+  pairs_ = std::max(pairs_, 2 * splats_);
   TRY(make_room(step.camera));
   TRY(run(p));
   under_way_.push_back(next_);

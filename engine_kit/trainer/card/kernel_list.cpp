@@ -9,6 +9,8 @@ constexpr uint32_t kMostKernels = 1024, kMostBuffers = 8 * kMostKernels;  // of 
 // Submissions take between these times, in seconds.
 constexpr double kShort = 0.008, kLong = 0.04;
 constexpr uint32_t kMostSlices = 256;
+constexpr uint32_t kStepwise =
+    8;  // with more slices the other kernels are long too, each for itself
 constexpr uint32_t kMostNumbers = 128;  // bytes
 
 }  // namespace
@@ -149,6 +151,7 @@ bool KernelList::ready() {
 }
 
 void KernelList::separate() {
+  if (slices_ > kStepwise && recording_) submit();
   if (ready()) add_barrier(current().commands);
 }
 
