@@ -112,7 +112,7 @@ void find_color(const Splat& splat, const float* basis, int degree, float* color
 }  // namespace
 
 bool project(const Splat& splat, const Camera& camera, int degree, Footprint& f) {
-  const float opacity = sigmoid(splat.opacity);
+  const float opacity = std::min(sigmoid(splat.opacity), kMostAlpha);
   if (!(opacity > kLeastAlpha)) return false;
   Shape s;
   if (!find_shape(splat, camera, s)) return false;
@@ -146,7 +146,9 @@ float backproject(const Splat& splat, const Camera& camera, int degree, const Pi
                   Splat& gradient) {
   Shape s;
   if (!find_shape(splat, camera, s)) return 0;
-  gradient.opacity = sums.d * (1 - sigmoid(splat.opacity));
+  // One that is as solid as can be is held there unless it is asked to fade.
+  const float opacity = sigmoid(splat.opacity);
+  gradient.opacity = opacity > kMostAlpha && sums.d < 0 ? 0 : sums.d * (1 - opacity);
 
   float basis[16], color[3];
   find_basis(splat, camera, degree, basis);

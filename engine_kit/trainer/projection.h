@@ -8,6 +8,7 @@
 namespace trainer {
 
 constexpr float kLeastAlpha = 1.f / 255;  // fainter pixels are left out
+constexpr float kMostAlpha = 0.99f;       // something always shines through
 
 struct alignas(64) Footprint {
   float x, y;  // centre, pixels

@@ -10,7 +10,6 @@ namespace {
 
 constexpr int kTileWidth = kLanes, kTileHeight = Image::kRowMultiple;
 constexpr size_t kChunk = 2048;
-constexpr float kMostAlpha = 0.99f;
 constexpr float kDark = 1e-3f;  // light that is left where nothing behind matters any more
 constexpr size_t kDarkInterval = 16;
 
@@ -27,11 +26,9 @@ struct AlphaOfRows {
     linear = f.xy * dx;
     square = Lanes{} + f.yy;
   }
-  // Where more than the limits allow, alpha is held and has no gradient; `free` tells where not.
-  INLINE Lanes operator()(float dy, Bits& free) const {
+  INLINE Lanes operator()(float dy) const {
     const Lanes alpha = power_of_two(constant + dy * (linear + dy * square));
-    free = (alpha >= kLeastAlpha) & (alpha <= kMostAlpha);
-    return alpha >= kLeastAlpha ? (alpha <= kMostAlpha ? alpha : Lanes{} + kMostAlpha) : Lanes{};
+    return alpha >= kLeastAlpha ? alpha : Lanes{};
   }
 };
 
@@ -58,8 +55,7 @@ FOR_EACH_CPU void draw_tile(const Footprint* footprints, std::span<const uint32_
     const AlphaOfRows alpha_of(f, x);
     const Rows rows(f, y);
     for (int r = rows.first; r <= rows.last; ++r) {
-      Bits free;
-      const Lanes weight = alpha_of(float(y + r) + 0.5f - f.y, free) * light[r];
+      const Lanes weight = alpha_of(float(y + r) + 0.5f - f.y) * light[r];
       red[r] += weight * f.color[0];
       green[r] += weight * f.color[1];
       blue[r] += weight * f.color[2];
@@ -96,9 +92,8 @@ FOR_EACH_CPU void measure_tile(const Footprint* footprints, std::span<const uint
     const Rows rows(f, y);
     Lanes d{}, dy{}, dyy{}, d_red{}, d_green{}, d_blue{};
     for (int r = rows.first; r <= rows.last; ++r) {
-      Bits free;
       const float from_centre = float(y + r) + 0.5f - f.y;
-      const Lanes alpha = alpha_of(from_centre, free);
+      const Lanes alpha = alpha_of(from_centre);
       const Lanes weight = alpha * light[r];
       d_red += weight * red[r];
       d_green += weight * green[r];
@@ -106,11 +101,10 @@ FOR_EACH_CPU void measure_tile(const Footprint* footprints, std::span<const uint
       const Lanes shine = red[r] * f.color[0] + green[r] * f.color[1] + blue[r] * f.color[2];
       behind[r] -= weight * shine;
       const Lanes d_exponent = weight * shine - behind[r] * alpha / (1 - alpha);
-      const Lanes d_free = free ? d_exponent : Lanes{};
-      const Lanes d_free_y = d_free * from_centre;
-      d += d_free;
-      dy += d_free_y;
-      dyy += d_free_y * from_centre;
+      const Lanes d_exponent_y = d_exponent * from_centre;
+      d += d_exponent;
+      dy += d_exponent_y;
+      dyy += d_exponent_y * from_centre;
       light[r] -= weight;
     }
     PixelSums& s = sums[f.first_sums + uint32_t(y / kTileHeight - f.top / kTileHeight)];

@@ -41,7 +41,7 @@ void main() {
       const Seen s = seen[i];
       if (row < s.top || row > s.bottom) continue;
       const vec4 alpha = alpha_at(s, centre.x - s.x, centre.y - s.y);
-      const vec4 weight = held(alpha, light) * light;
+      const vec4 weight = visible(alpha, light) * light;
       red += weight * s.red;
       green += weight * s.green;
       blue += weight * s.blue;

@@ -76,7 +76,9 @@ Total add_up(Tiles tiles) {
 float backproject(Geometry splat, Total sums, out Geometry gradient) {
   Shape s;
   find_shape(splat, view.camera, s);
-  gradient.opacity = sums.d * (1 - sigmoid(splat.opacity));
+  // One that is as solid as can be is held there unless it is asked to fade.
+  const float opacity = sigmoid(splat.opacity);
+  gradient.opacity = opacity > kMostAlpha && sums.d < 0 ? 0 : sums.d * (1 - opacity);
 
   // Centre and inverse covariance, then the covariance: dC = -C⁻¹ d(C⁻¹) C⁻¹.
   const mat2 inverse = mat2(s.yy, -s.xy, -s.xy, s.xx) / (s.xx * s.yy - s.xy * s.xy);

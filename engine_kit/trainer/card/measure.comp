@@ -63,13 +63,11 @@ void main() {
       float over_row[kKinds] = {0, 0, 0, 0, 0, 0};
       if (row >= s.top && row <= s.bottom) {
         const float dx = centre.x - s.x, dy = centre.y - s.y;
-        const vec4 alpha = alpha_at(s, dx, dy), held = held(alpha, light);
-        const vec4 weight = held * light;
+        const vec4 weight = visible(alpha_at(s, dx, dy), light) * light;
         const vec4 shine = slopes[0] * s.red + slopes[1] * s.green + slopes[2] * s.blue;
         behind -= weight * shine;
         light -= weight;
-        // Where alpha is held it has no gradient.
-        const vec4 d = mix(weight * (shine - behind / light), vec4(0), notEqual(alpha, held));
+        const vec4 d = weight * (shine - behind / light);
         const float sum = d.x + d.y + d.z + d.w, first = d.y + 2 * d.z + 3 * d.w;
         over_row[0] = sum;
         over_row[1] = first + dx * sum;

@@ -49,7 +49,7 @@ bool reaches(Footprint f, vec2 low, vec2 high) {
 bool project(uint i, out Footprint f, out Tiles t, out float depth) {
   const Geometry splat =
       geometry(splats[i], splats[view.stride + i], splats[2 * view.stride + i]);
-  const float opacity = sigmoid(splat.opacity);
+  const float opacity = min(sigmoid(splat.opacity), kMostAlpha);
   if (!(opacity > kLeastAlpha)) return false;
   Shape s;
   if (!find_shape(splat, view.camera, s)) return false;

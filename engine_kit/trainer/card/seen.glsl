@@ -27,12 +27,10 @@ vec4 alpha_at(Seen s, float dx, float dy) {
   const float constant = dx * (a + b) + (s.yy * dy * dy + s.peak);
   return exp2(constant + kPlaces * (linear + kPlaces * s.xx));
 }
-// As far as the limits allow, and where light is left.
-vec4 held(vec4 alpha, vec4 light) {
-  vec4 held;
+// Nothing where it is too faint, or where no light is left.
+vec4 visible(vec4 alpha, vec4 light) {
   for (uint n = 0; n < kAcross; ++n) {
-    const bool visible = alpha[n] >= kLeastAlpha && light[n] > kDark;
-    held[n] = visible ? min(alpha[n], kMostAlpha) : 0;
+    if (alpha[n] < kLeastAlpha || light[n] <= kDark) alpha[n] = 0;
   }
-  return held;
+  return alpha;
 }
