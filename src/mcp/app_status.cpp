@@ -64,7 +64,7 @@ ServiceResult<Value> get_app_status(const AgentContext& context, const Value& ar
   for (const auto& check : checks) engines.push_back(describe_engine(check));
   for (const Path& root : context.input_roots) roots.emplace_back(shown(root));
   const Value exports = TRY(describe_exports(context.exports));
-  const Value running = active ? TRY(describe_task(*active)) : Value();
+  const Value running = active ? TRY(describe_task(context, *active)) : Value();
   const bool ready = std::ranges::all_of(checks, &engines::EngineCheck::can_start);
   return Object{{"app_version", kVersion},
                 {"engines", std::move(engines)},

@@ -174,7 +174,7 @@ ServiceResult<Value> parameters_of(const Order& order, const Inspection& found,
 
 ServiceResult<Value> carry_out(const AgentContext& context, const Order& order) {
   TRY(check_client_request_id(order.client_request_id));
-  if (auto made = TRY(find_made(context, order))) return describe_task(*std::move(made));
+  if (auto made = TRY(find_made(context, order))) return describe_task(context, *made);
   const auto gpu = TRY(choose_gpu(context, order.gpu, {}));
   const Inspection found = TRY(
       std::visit([&](const auto& subject) { return inspect(context, subject); }, order.subject));
@@ -183,7 +183,7 @@ ServiceResult<Value> carry_out(const AgentContext& context, const Order& order) 
   const auto materials = TRY(settle_all(order, found));
   auto parameters = TRY(parameters_of(order, found, materials, gpu));
   const auto settings = TRY(project::load_app_settings());
-  return describe_task(TRY(context.tasks.create(
+  const TaskRecord task = TRY(context.tasks.create(
       {.source = "mcp",
        .input_path = pipeline::primary_input_path({pipeline::MaterialInputs{materials}}),
        .projects_root = settings.projects_root,
@@ -191,7 +191,8 @@ ServiceResult<Value> carry_out(const AgentContext& context, const Order& order) 
        .parameters = std::move(parameters),
        .quality = found.quality,
        .planner_enabled = settings.planner_enabled},
-      context.caller())));
+      context.caller()));
+  return describe_task(context, task);
 }
 
 // The answers about a single path, as they are given for several captures.

@@ -77,6 +77,35 @@ TEST_F(Creation, ReadsOnlyWhatTheUserHasOpened) {
       << "the folder itself is there";
 }
 
+TEST_F(Creation, SaysWhatIsWrongWithACapture) {
+  const auto add = [&](const char* name, std::string_view content) {
+    const Path file = inputs / name;
+    EXPECT_TRUE(platform::create_folders(file.parent_path()));
+    EXPECT_TRUE(platform::write_new_file(file, content));
+  };
+  const std::string heic("\0\0\0\030ftypheic\0\0\0\0", 16);
+  for (const char* name : {"phone/1.heic", "phone/2.heic"}) add(name, heic);
+  for (const char* name : {"trip/day one/1.jpg", "trip/day one/2.jpg"}) add(name, photo);
+  for (const char* name : {"card/1.jpg", "card/2.jpg"}) add(name, photo);
+  add("card/broken one.jpg", photo.substr(0, 20));
+  add("notes.txt", "x");
+  const std::pair<const char*, std::string> cases[] = {
+      {"phone", "HEIC"},
+      {"trip", (inputs / "trip/day one").native()},
+      {"card", (inputs / "card/broken one.jpg").native()},
+      {"notes.txt", "MP4"}};
+  for (const auto& [name, expected] : cases)
+    for (const Value& question :
+         {question_about(inputs / name), question_about_several(inputs / name)}) {
+      const Value answer = use("inspect_generation_input", question);
+      for (const char* message : {"/error/message", "/error/message_zh"}) {
+        ASSERT_TRUE(answer.at(message)) << name << *json::compact_text(answer);
+        EXPECT_THAT(*answer.at(message)->string(), testing::HasSubstr(expected));
+        EXPECT_THAT(*answer.at(message)->string(), testing::Not(testing::HasSubstr("REDACTED")));
+      }
+    }
+}
+
 TEST_F(Creation, NoticesFilesThatAreStillBeingCopied) {
   const Path video = add_video();
   script(engines.ffprobe, "echo more >> " + video.native() + R"(

@@ -11,8 +11,11 @@ using json::Object;
 using json::Value;
 using process::GpuSelection;
 
+// With the selection to send back.
 Value describe_card(const process::TrainerGpuDevice& card) {
-  return Object{{"device_id", card.local_device_id},
+  const auto selection = json::to_value(engines::gpu_selection_for_device(card));
+  return Object{{"gpu_selection", selection.value_or(nullptr)},
+                {"device_id", card.local_device_id},
                 {"name", card.name},
                 {"vendor", card.vendor},
                 {"device_kind", name_of(card.device_kind)},

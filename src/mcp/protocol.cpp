@@ -81,7 +81,7 @@ Answer use_tool(const AgentContext& context, const Value& parameters) {
     return std::unexpected(ProtocolError{kInvalidParameters, "Invalid tool call"});
   auto reply = call_agent_tool(context, *name->string(), arguments ? *arguments : Object());
   if (reply) return tool_result(*std::move(reply), false);
-  return tool_result(Object{{"error", describe_failure(reply.error())}}, true);
+  return tool_result(Object{{"error", describe_failure(context, reply.error())}}, true);
 }
 
 Answer answer_request(const AgentContext& context, const std::string& method,

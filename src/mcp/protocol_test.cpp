@@ -48,7 +48,6 @@ TEST_F(Protocol, DescribesItsTools) {
   std::vector<std::string> names;
   for (const Value& tool : *listed.at("/result/tools")->array()) {
     names.push_back(*tool.find("name")->string());
-    EXPECT_EQ(*tool.at("/inputSchema/additionalProperties"), Value(false)) << names.back();
     EXPECT_FALSE(json::compact_text(tool)->contains("\"shape\"")) << names.back();
   }
   EXPECT_THAT(names,
@@ -57,19 +56,6 @@ TEST_F(Protocol, DescribesItsTools) {
                                    "resume_task", "start_model_export", "get_model_export_status",
                                    "confirm_model_export", "cancel_model_export", "list_tasks",
                                    "get_task_status", "read_task_logs", "cancel_task"));
-
-  const std::pair<const char*, bool> arguments[] = {
-      {R"({"quality":"fast","input_path":"/a"})", true},
-      {R"({"quality":"fast"})", false},
-      {R"({"quality":"fast","input_path":"/a","inputs":{"mode":"materials","items":[]}})", false},
-      {R"({"quality":"fast","inputs":{"mode":"materials","items":[
-          {"id":"a","source":{"kind":"video","path":"/a"}}]}})",
-       true},
-      {R"({"quality":"fast","inputs":{"mode":"colmap","input":{}}})", false},
-      {R"({"quality":"fast","input_path":"/a","gpuSelection":{}})", false}};
-  const Value& schema = schema_of("inspect_generation_input", "inputSchema");
-  for (const auto& [text, fits] : arguments)
-    EXPECT_EQ(misfit(value(text), schema).empty(), fits) << text << misfit(value(text), schema);
 }
 
 TEST_F(Protocol, TellsFailuresWithoutWhatIsPrivate) {
@@ -83,10 +69,15 @@ TEST_F(Protocol, TellsFailuresWithoutWhatIsPrivate) {
        R"({"detail":{"note":"[REDACTED]"}})"}};
   for (const auto& [details, told] : cases) {
     error.details = details;
-    const Value failure = describe_failure(error);
+    const Value failure = describe_failure(context, error);
     EXPECT_EQ(*failure.find("details"), value(told));
     EXPECT_EQ(*failure.find("message"), Value("at [REDACTED]"));
   }
+  // What lies in its own folders the agent knows.
+  const std::string own = inputs.native();
+  error.message = fmt::format("{0}/a b.jpg {0} {0}2/c.jpg：/etc/hosts {0}/d", own);
+  EXPECT_EQ(*describe_failure(context, error).find("message")->string(),
+            fmt::format("{0}/a b.jpg {0} [REDACTED][REDACTED] {0}/d", own));
 }
 
 TEST_F(Protocol, RefusesWrongArguments) {
@@ -103,6 +94,30 @@ TEST_F(Protocol, RefusesWrongArguments) {
        "TASK_NOT_FOUND"}};
   for (const auto& [tool, arguments, code] : cases)
     EXPECT_EQ(refusal(tool, arguments), code) << tool << arguments;
+
+  const std::tuple<const char*, const char*, const char*> reasons[] = {
+      {"get_task_status", R"({"task_id":5})", "task_id: invalid type, expected a string"},
+      {"get_task_status", "{}", "missing field `task_id`"},
+      {"start_task", R"({"task_id":"6a9a3e1c-0000-4000-8000-000000000000","gpuSelection":{}})",
+       "unknown field `gpuSelection`, expected one of `task_id`, `retry_failed_run_id`, "
+       "`gpu_selection`"},
+      {"inspect_generation_input", R"({"quality":"best","input_path":"/a"})",
+       "quality: unknown variant `best`, expected one of `fast`, `balanced`, `high`"},
+      {"inspect_generation_input", R"({"quality":"fast"})", "missing field `input_path`"},
+      {"inspect_generation_input",
+       R"({"quality":"fast","input_path":"/a","inputs":{"mode":"materials","items":[]}})",
+       "unknown field `input_path`, expected one of `inputs`, `quality`, `generation_policy`, "
+       "`source_project_id`"},
+      {"create_generation_task",
+       R"({"quality":"fast","input_path":"/a","client_request_id":"x","answers":{"inputs":{}}})",
+       "answers: unknown field `inputs`, expected one of `input_projection`, `small_images`, "
+       "`image_order`, `model_condition`, `camera_relation`"}};
+  for (const auto& [tool, arguments, reason] : reasons) {
+    const Value told = use(tool, value(arguments));
+    EXPECT_EQ(*told.at("/error/message"),
+              Value(std::string("The tool's arguments are invalid: ") + reason));
+    EXPECT_EQ(*told.at("/error/message_zh"), Value(std::string("工具参数无效：") + reason));
+  }
 }
 
 }  // namespace

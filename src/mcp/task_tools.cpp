@@ -63,7 +63,7 @@ ServiceResult<Value> list_tasks(const AgentContext& context, const ListRequest& 
   const size_t first = TRY(first_of_page(tasks, request.cursor));
   const size_t end = std::min<size_t>(first + limit, tasks.size());
   json::Array page;
-  for (size_t i = first; i < end; ++i) page.push_back(TRY(describe_task(tasks[i])));
+  for (size_t i = first; i < end; ++i) page.push_back(TRY(list_task(context, tasks[i])));
   const bool has_more = end < tasks.size();
   return json::Object{{"tasks", std::move(page)},
                       {"next_cursor", has_more ? Value(tasks[end - 1].task_id.text()) : Value()},
@@ -71,11 +71,11 @@ ServiceResult<Value> list_tasks(const AgentContext& context, const ListRequest& 
 }
 
 ServiceResult<Value> get_task_status(const AgentContext& context, const TaskRequest& request) {
-  return describe_task(TRY(context.tasks.find(request.task_id)));
+  return describe_task(context, TRY(context.tasks.find(request.task_id)));
 }
 
 ServiceResult<Value> cancel_task(const AgentContext& context, const CancelRequest& request) {
-  return describe_task(TRY(context.tasks.cancel(request.task_id, request.run_id)));
+  return describe_task(context, TRY(context.tasks.cancel(request.task_id, request.run_id)));
 }
 
 ServiceResult<tasks::TaskStartReply> start_task(const AgentContext& context,

@@ -58,36 +58,47 @@ TEST_F(TaskTools, ListPageByPage) {
   EXPECT_EQ(use("list_tasks", Object{{"cursor", last}}).find("tasks")->array()->size(), 0u);
 }
 
-TEST_F(TaskTools, ShortenWhatARunHasUsed) {
-  Value source = value(R"({"id":"a","bridgeFrameCount":2,"names":["1","2","3"],"video":{"fps":5},
-      "frames":{"samplingFps":2.0,"selectedFrames":[1]},"originals":[]})");
-  Array cameras;
-  for (int i = 0; i < 100; ++i) cameras.emplace_back(i);
-  source.set("cameraIds", cameras);
+TEST_F(TaskTools, StayShortInTheConversation) {
+  const std::string project = (folder / "projects/Garden behind the house (2)").native();
   tasks::TaskRecord task = *tasks.find(add_task(add_video()));
-  const auto view = [&](const Array& sources) {
-    task.actual_configuration =
-        Object{{"inputs", Object{{"sources", sources}, {"recoverySources", 1}}}};
-    return *describe_task(task)->find("actual_configuration");
-  };
-  const Value one = view({source});
-  const Value shown = one.at("/inputs/sources")->array()->at(0);
-  EXPECT_EQ(shown.find("camera_ids")->array()->size(), 64u);
-  EXPECT_EQ(shown.find("camera_count")->number(), 100);
-  EXPECT_EQ(shown.find("bridge_count")->number(), 2);
-  EXPECT_EQ(shown.find("prepared_count")->number(), 3);
-  EXPECT_EQ(shown.at("/frame_plan/sampling_fps")->number(), 2);
-  EXPECT_EQ(one.at("/frame_plan/sampling_fps")->number(), 2);
-  EXPECT_FALSE(one.at("/inputs/recovery_sources"));
-  EXPECT_TRUE(view({source, source}).find("frame_plan")->is_null());
+  task.status = TaskStatus::kRunning;
+  task.stage = PipelineStage::kTrainingSplats;
+  task.run_id = task.project_id = task.task_id;
+  task.project_path = project;
+  task.progress = task.estimated_progress = 71.5;
+  task.eta_seconds = 321.5;
+  task.current = 1234;
+  task.total = 30'000;
+  task.unit = "steps";
+  task.gpu_selection = process::GpuSelection{.local_device_id = "gpu-" + std::string(16, 'a')};
+  task.runs.resize(9);
+  task.recent_events = {{.run_id = task.run_id,
+                         .stage = PipelineStage::kTrainingSplats,
+                         .progress = 71.5,
+                         .stage_progress = 4}};
+  Array names;
+  for (int i = 0; i < 500; ++i) names.emplace_back(fmt::format("frame_{:010}.jpg", i));
+  task.actual_configuration = Object{{"dataset_identity", std::move(names)}};
+  const auto length = [](const Value& reply) { return json::compact_text(reply)->size(); };
+  const Value running = *describe_task(context, task);
+  EXPECT_EQ(misfit(running, schema_of("get_task_status", "outputSchema")), "");
+  EXPECT_EQ(running.find("progress")->number(), 4) << "of the stage";
+  EXPECT_EQ(running.find("eta_seconds")->number(), 321.5);
+  EXPECT_LT(length(running), 1500u);
 
-  task.runs = {{}};
-  for (int i = 0; i < 9; ++i)
-    task.runs[0].brush_executions.push_back({.exit_code = i, .backend = "vulkan"});
-  const Value run = describe_task(task)->find("runs")->array()->at(0);
-  EXPECT_EQ(*run.find("brush_executions_truncated"), Value(true));
-  EXPECT_EQ(run.find("brush_executions")->array()->size(), 8u);
-  EXPECT_EQ(run.find("brush_executions")->array()->at(0).find("exit_code")->number(), 1);
+  task.status = TaskStatus::kFailed;
+  task.error = {.code = "brush_out_of_memory",
+                .message = "GPU memory was exhausted during training.\npath=" + project,
+                .failed_stage = PipelineStage::kTrainingSplats,
+                .engine = PipelineEngine::kBrush,
+                .exit_code = 1,
+                .classification = "brush_out_of_memory",
+                .classification_is_heuristic = true};
+  const Value failed = *describe_task(context, task);
+  EXPECT_THAT(*failed.at("/error/message")->string(), testing::HasSubstr(project));
+  EXPECT_NE(*failed.at("/error/message"), *failed.at("/error/message_zh"));
+  EXPECT_LT(length(failed), 1500u);
+  EXPECT_LT(length(*list_task(context, task)), 800u);
 }
 
 TEST_F(TaskTools, AskTheUserWhichCardTrains) {
@@ -101,14 +112,13 @@ TEST_F(TaskTools, AskTheUserWhichCardTrains) {
   ASSERT_EQ(cards->array()->size(), 2u);
 
   Value chosen = with_task(id);
-  const auto choose = [&](const char* kind) {
-    chosen.set("gpu_selection", Object{{"localDeviceId", *cards->array()->at(1).find("device_id")},
-                                       {"deviceKind", kind},
-                                       {"selectionConfidence", "ordered"}});
-    return use("start_task", chosen);
-  };
-  EXPECT_EQ(*choose("integratedGpu").at("/error/code"), Value("GPU_SELECTION_UNAVAILABLE"));
-  EXPECT_EQ(*choose("discreteGpu").at("/accepted"), Value(true));
+  Value selection = *cards->array()->at(1).find("gpu_selection");
+  selection.set("deviceKind", "integratedGpu");
+  chosen.set("gpu_selection", selection);
+  EXPECT_EQ(refusal("start_task", *json::compact_text(chosen)), "GPU_SELECTION_UNAVAILABLE");
+  // As the question has it.
+  chosen.set("gpu_selection", *cards->array()->at(1).find("gpu_selection"));
+  EXPECT_EQ(*use("start_task", chosen).at("/accepted"), Value(true));
   tasks.wait_until_idle();
 }
 

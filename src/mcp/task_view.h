@@ -1,11 +1,14 @@
-// A task as agents see it: bounded, without what is private to the user and to other callers.
+// A task as agents see it: short, because every reply stays in their conversation, and without what
+// is private to the user and to other callers.
 #pragma once
 
-#include "base/service_error.h"
-#include "tasks/records/task_record.h"
+#include "mcp/agent_context.h"
 
 namespace torvane::mcp {
 
-ServiceResult<json::Value> describe_task(tasks::TaskRecord task);
+ServiceResult<json::Value> describe_task(const AgentContext& context,
+                                         const tasks::TaskRecord& task);
+// As one of many.
+ServiceResult<json::Value> list_task(const AgentContext& context, const tasks::TaskRecord& task);
 
 }  // namespace torvane::mcp

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "media/image_listing.h"
+#include "media/pictures/picture_advice.h"
 #include "platform/files.h"
 
 namespace torvane::pipeline {
@@ -74,13 +75,13 @@ Result<> screen_material_paths(const std::vector<Path>& paths) {
   for (const Path& path : paths)
     if (TRY(probe_colmap_data(path))) return fail(Error::of(Error::Kind::kColmapDisabled));
 
-  const auto unsupported = [](const Path& path) {
-    return fail(Error::of(Error::Kind::kUnsupportedInput).about(path));
+  const auto unsupported = [](const Path& path, std::string_view advice = "") {
+    return fail(Error::of(Error::Kind::kUnsupportedInput).about(path).with_advice(advice));
   };
   std::vector<Path> single_pictures;
   for (const Path& path : paths) {
     if (TRY(platform::file_status(path)).is_folder()) {
-      if (!TRY(has_two_pictures(path))) return unsupported(path);
+      if (!TRY(has_two_pictures(path))) return unsupported(path, media::advice_for_folder(path));
     } else if (media::is_supported_image_file(path)) {
       single_pictures.push_back(path);
     } else if (!media::is_supported_video_file(path)) {

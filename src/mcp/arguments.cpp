@@ -1,0 +1,19 @@
+#include "mcp/arguments.h"
+
+namespace torvane::mcp {
+
+std::unexpected<ServiceError> invalid_arguments(const Error& error) {
+  // The place in the text says nothing to somebody who hasn't written it as text.
+  const std::string_view wrong = error.detail();
+  std::string reason(wrong.substr(0, wrong.rfind(" at line ")));
+  if (const auto member = error.context_value("json_member"))
+    reason = fmt::format("{}: {}", *member, reason);
+  return fail("INVALID_ARGUMENT", "工具参数无效：" + reason);
+}
+
+ServiceResult<> check_client_request_id(const std::string& id) {
+  if (!id.empty() && id.size() <= 256) return {};
+  return fail("INVALID_ARGUMENT", "client_request_id must contain 1–256 bytes");
+}
+
+}  // namespace torvane::mcp
