@@ -9,6 +9,8 @@ layout(std430, set = 0, binding = 0) readonly buffer Sizes { Size size; };
 layout(std430, set = 0, binding = 1) buffer Rows { uint rows[]; };
 layout(std430, set = 0, binding = 2) writeonly buffer Totals { uint totals[]; };
 
+// More than any card has room for. Sums end here instead of beginning anew.
+const uint kMost = 1u << 30;
 shared uint sums[kThreads];
 
 void main() {
@@ -22,13 +24,13 @@ void main() {
     for (uint step = 1; step < kThreads; step *= 2) {
       sums[me] = sum;
       barrier();
-      if (me >= step) sum += sums[me - step];
+      if (me >= step) sum = min(sum + sums[me - step], kMost);
       barrier();
     }
     sums[me] = sum;
     barrier();
     if (i < length) rows[first + i] = before + sum - value;
-    before += sums[kThreads - 1];
+    before = min(before + sums[kThreads - 1], kMost);
     barrier();
   }
   if (me == 0) totals[gl_WorkGroupID.x] = before;
