@@ -28,8 +28,10 @@ Result<std::unique_ptr<CardBackend>> CardBackend::open(uint32_t card, const Mode
 
 Result<> CardBackend::make_room(const Camera& camera) {
   const auto width = size_t(camera.width), height = size_t(camera.height);
-  TRY(drawing_.make_room(splats_, pairs_, width, height));
-  return learning_.make_room(splats_, pairs_, width, height);
+  const size_t splats = model_.room();
+  pairs_ = std::max(pairs_, 2 * splats);
+  TRY(drawing_.make_room(splats, pairs_, width, height));
+  return learning_.make_room(splats, pairs_, width, height);
 }
 
 Result<> CardBackend::run(Pending& p) {
@@ -78,7 +80,6 @@ Result<float> CardBackend::step(const Step& step) {
     p.pixels = TRY(Buffer::make(*device_, words * 4, Place::kUpload));
   }
   pack(step.photo, {reinterpret_cast<uint32_t*>(p.pixels.mapped()), words});
-  pairs_ = std::max(pairs_, 2 * splats_);
   TRY(make_room(step.camera));
   TRY(run(p));
   under_way_.push_back(next_);

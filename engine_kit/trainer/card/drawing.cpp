@@ -1,7 +1,5 @@
 #include "trainer/card/drawing.h"
 
-#include <bit>
-
 #include "trainer/card/shaders.h"
 
 namespace trainer::card {
@@ -32,7 +30,6 @@ Result<> Drawing::make_room(size_t splats, size_t pairs, size_t width, size_t he
   TRY(list_.fit(begins, (tiles + 1) * 4));
   TRY(list_.fit(ends, tiles * 4));
   TRY(list_.fit(picture, width * height * 16));
-  splat_room_ = std::max(splat_room_, splats);
   pair_room_ = std::max(pair_room_, pairs);
   return {};
 }

@@ -39,7 +39,7 @@ class Drawing {
   void sort(const Buffer& size, Buffer& entries, Buffer& spare, uint32_t shift);
 
   KernelList& list_;
-  size_t splat_room_ = 0, pair_room_ = 0;
+  size_t pair_room_ = 0;
   Buffer all_, visible_;  // Sizes: how many splats there are, and can be seen
   Buffer by_depth_, spare_by_depth_, firsts_, counts_;
   Buffer spare_pairs_;

@@ -190,7 +190,7 @@ void KernelList::add(const Shader& shader, Groups groups,
                        uint32_t(numbers.size()), numbers.data());
   }
   if (groups.written) {
-    vkCmdDispatchIndirect(commands, groups.written->handle(), groups.offset);
+    vkCmdDispatchIndirect(commands, groups.written->handle(), 0);
   } else {
     vkCmdDispatch(commands, groups.count, 1, 1);
   }
@@ -210,10 +210,10 @@ void KernelList::run_long(const Shader& shader, uint32_t groups,
   }
 }
 
-void KernelList::write_bytes(const Buffer& to, std::span<const std::byte> bytes, uint64_t offset) {
+void KernelList::write_bytes(const Buffer& to, std::span<const std::byte> bytes) {
   separate();
   if (!state_) return;
-  vkCmdUpdateBuffer(current().commands, to.handle(), offset, bytes.size(), bytes.data());
+  vkCmdUpdateBuffer(current().commands, to.handle(), 0, bytes.size(), bytes.data());
 }
 
 void KernelList::copy(const Buffer& from, uint64_t from_offset, const Buffer& to,
@@ -222,11 +222,6 @@ void KernelList::copy(const Buffer& from, uint64_t from_offset, const Buffer& to
   if (!state_) return;
   const VkBufferCopy range{from_offset, to_offset, bytes};
   vkCmdCopyBuffer(current().commands, from.handle(), to.handle(), 1, &range);
-}
-
-void KernelList::clear(const Buffer& buffer) {
-  separate();
-  if (state_) vkCmdFillBuffer(current().commands, buffer.handle(), 0, VK_WHOLE_SIZE, 0);
 }
 
 Result<> KernelList::fit(Buffer& buffer, uint64_t bytes) {

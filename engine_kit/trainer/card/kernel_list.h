@@ -19,10 +19,9 @@ struct Shader {
 struct Groups {
   uint32_t count = 0;
   const Buffer* written = nullptr;
-  uint64_t offset = 0;  // bytes
 
   Groups(uint32_t count) : count(count) {}
-  Groups(const Buffer& written, uint64_t offset = 0) : written(&written), offset(offset) {}
+  Groups(const Buffer& written) : written(&written) {}
 };
 inline uint32_t groups_for(uint64_t items, uint32_t per_group = 256) {
   return uint32_t((items + per_group - 1) / per_group);
@@ -66,13 +65,12 @@ class KernelList {
 
   // A record of up to 64 KiB.
   template <class T>
-  void write(const Buffer& to, const T& value, uint64_t offset = 0) {
+  void write(const Buffer& to, const T& value) {
     static_assert(std::is_trivially_copyable_v<T> && sizeof(T) % 4 == 0);
-    write_bytes(to, std::as_bytes(std::span(&value, 1)), offset);
+    write_bytes(to, std::as_bytes(std::span(&value, 1)));
   }
   void copy(const Buffer& from, uint64_t from_offset, const Buffer& to, uint64_t to_offset,
             uint64_t bytes);
-  void clear(const Buffer& buffer);
   // Replaces a buffer that is too small, which waits for all work. What it held is lost.
   Result<> fit(Buffer& buffer, uint64_t bytes);
 
@@ -104,7 +102,7 @@ class KernelList {
   explicit KernelList(Device& device) : device_(device) {}
   void add(const Shader& shader, Groups groups, std::initializer_list<const Buffer*> buffers,
            std::span<const std::byte> numbers);
-  void write_bytes(const Buffer& to, std::span<const std::byte> bytes, uint64_t offset);
+  void write_bytes(const Buffer& to, std::span<const std::byte> bytes);
   Result<> make(Submission& submission);
   Result<> begin();
   Result<> wait_for(Submission& submission);
