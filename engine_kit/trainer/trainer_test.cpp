@@ -452,24 +452,48 @@ std::string ask_program(const char* adapter) {
   return text;
 }
 
-TEST(Program, ListsItsAdapters) {
+// With a place of its own for what it remembers.
+class Program : public testing::Test {
+ protected:
+  Program() { setenv("XDG_DATA_HOME", folder.c_str(), 1); }
+  ~Program() override {
+    unsetenv("XDG_DATA_HOME");
+    std::filesystem::remove_all(folder);
+  }
+
   const Path folder = new_folder();
-  ASSERT_EQ(setenv("XDG_DATA_HOME", folder.c_str(), 1), 0);
   const std::string processor =
       "AdapterInfo . name: \"[^\"]+\", .*device_type: IntegratedGpu, .*}]";
   const std::string software = "AdapterInfo . name: \"llvmpipe[^}]*device_type: Cpu, [^}]*Vulkan }";
-  const auto lists = [](const std::string& adapters) {
-    return testing::ContainsRegex("No such adapter; available adapters \\[" + adapters);
-  };
-  EXPECT_THAT(ask_program("DiscreteGpu(4294967295)"), lists(processor));
-  EXPECT_THAT(ask_program("Cpu(4294967295)"), lists(software + ", " + processor));
-  EXPECT_THAT(ask_program("Cpu(1)"), lists(software + ", " + processor));
+  const std::string lists = "No such adapter; available adapters \\[";
+};
+
+TEST_F(Program, ListsItsAdapters) {
+  EXPECT_THAT(ask_program("DiscreteGpu(4294967295)"), testing::ContainsRegex(lists + processor));
+  for (const char* wish : {"Cpu(4294967295)", "Cpu(1)"}) {
+    EXPECT_THAT(ask_program(wish), testing::ContainsRegex(lists + software + ", " + processor));
+  }
   EXPECT_THAT(ask_program("Cpu(0)"),
               testing::ContainsRegex("Created wgpu compute server on device " + software));
   EXPECT_EQ(std::filesystem::file_size(folder / "Merivon/trusted-graphics-cards.txt"), 65u)
       << "one trial is enough";
-  unsetenv("XDG_DATA_HOME");
-  std::filesystem::remove_all(folder);
+}
+
+TEST_F(Program, DoesWithoutADriverThatBreaks) {
+  const Path layer = std::filesystem::canonical("/proc/self/exe").parent_path();
+  setenv("VK_LAYER_PATH", (layer / "../broken_driver").c_str(), 1);
+  setenv("VK_INSTANCE_LAYERS", "VK_LAYER_broken_driver", 1);
+  setenv("BROKEN_DRIVER", (folder / "fault").c_str(), 1);
+  std::ofstream(folder / "fault") << "crash";
+  EXPECT_THAT(ask_program("DiscreteGpu(4294967295)"),
+              testing::ContainsRegex("reason: DriverCrashed }\n" + lists + processor));
+  // One that can't do its work is tried again the next time.
+  std::ofstream(folder / "fault") << "lost 3";
+  EXPECT_THAT(
+      ask_program("Cpu(1)"),
+      testing::ContainsRegex("name: \"llvmpipe.*reason: DriverFailed }\n" + lists + processor));
+  EXPECT_THAT(ask_program("Cpu(1)"), testing::ContainsRegex(lists + software));
+  for (const char* name : {"VK_LAYER_PATH", "VK_INSTANCE_LAYERS", "BROKEN_DRIVER"}) unsetenv(name);
 }
 
 }  // namespace

@@ -1,7 +1,9 @@
 #include "engines/pipeline_error.h"
 #include "pipeline/run/progress.h"
+#include "pipeline/run/test_project.h"
 #include "pipeline/stages/stages.h"
 #include "pipeline/training/test_run.h"
+#include "platform/user_folders.h"
 #include "reconstruction/splats/test_model.h"
 
 namespace torvane::pipeline {
@@ -103,6 +105,38 @@ TEST_F(TrainingStage, EveryFailureEnds) {
     EXPECT_EQ(run.state.validated_output.has_value(), trained.has_value());
     EXPECT_TRUE(platform::remove_tree(run.paths.brush_dir / "collection-training-0"));
   }
+}
+
+// The engine kit's trainer, on a card whose driver breaks: see engine_kit/trainer/broken_driver.
+TEST_F(TrainingStage, ACardThatFailsStillMakesAModel) {
+  const Path driver = platform::program_path()->parent_path().parent_path() / "broken_driver";
+  set("VK_LAYER_PATH", driver);
+  set("VK_INSTANCE_LAYERS", "VK_LAYER_broken_driver");
+  set("BROKEN_DRIVER", folder / "fault");
+  set("CUBECL_WGPU_DEFAULT_DEVICE", "Cpu(0)");
+  const auto scope = presets::enter_config_scope(quick_config());
+  run.engines.brush = engines::resolve_engine_dir().brush;
+  const PipelineStateFile before = run.state;
+
+  run.state.preset = Quality::kBalanced;
+  replace(folder / "fault", "memory 100");
+  const auto trained = train(run);
+  ASSERT_TRUE(trained) << trained.error().text();
+  EXPECT_FALSE(platform::path_exists(folder / "fault"));
+  EXPECT_TRUE(run.state.brush_training.oom_retry_used);
+  const auto log = [&](const char* name) {
+    return *platform::read_file(run.paths.logs_dir / name);
+  };
+  EXPECT_THAT(log("brush.log"), HasSubstr("VK_ERROR_OUT_OF_DEVICE_MEMORY"));
+  EXPECT_THAT(log("brush-retry.log"), HasSubstr("device_type: Cpu"));
+
+  // A card that is gone may be back when the user continues.
+  EXPECT_TRUE(platform::remove_tree(run.paths.brush_dir / "collection-training-0"));
+  run.state = before;
+  run.state.preset = Quality::kFast;
+  replace(folder / "fault", "lost 50");
+  EXPECT_EQ(engines::pipeline_error_code(train(run).error()), "brush_device_lost");
+  EXPECT_TRUE(train(run));
 }
 
 TEST_F(TrainingStage, TellsOfEachAttemptBeforeItBegins) {
