@@ -1,5 +1,6 @@
 // Eight numbers at once. The compiler makes the best of it for each kind of processor that
-// FOR_EACH_CPU names; the right version is chosen when the program starts.
+// FOR_EACH_CPU names; the right version is chosen when the program starts. Each of them passes such
+// vectors in its own way, so a function that takes or gives one by value has to be INLINE.
 #pragma once
 
 #include <cstdint>

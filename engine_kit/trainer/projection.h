@@ -28,7 +28,7 @@ struct alignas(64) Footprint {
 struct alignas(4 * kLanes) PixelSums {
   float d, dx, dy, dxx, dxy, dyy, color[3];
 
-  void add(Lanes all_but_blue, float blue) {
+  INLINE void add(Lanes all_but_blue, float blue) {
     reinterpret_cast<Lanes&>(d) += all_but_blue;
     color[2] += blue;
   }
