@@ -109,10 +109,14 @@ inline SessionFile announced(std::string name, std::string_view content) {
 struct TestMachine {
   platform::TemporaryFolder folder;
   PairingCode::Instant now = PairingCode::Instant(std::chrono::hours(1));
+  std::mutex mutex;  // phones complete their captures on threads of their own
   std::vector<CaptureSession> captured;
   std::shared_ptr<LinkStore> store = std::make_shared<LinkStore>(
       LinkFolders{.link = folder.path() / "link", .captures = folder.path() / "captures"},
-      [this](const CaptureSession& session) { captured.push_back(session); },
+      [this](const CaptureSession& session) {
+        std::lock_guard lock(mutex);
+        captured.push_back(session);
+      },
       [this] { return now; });
 };
 

@@ -35,9 +35,13 @@ TEST_F(Tasks, ListenersEndWhenTheyAreToldTo) {
   while (others < 2) std::this_thread::sleep_for(1ms);
   EXPECT_EQ(calls, 1);
 
-  TaskNews::Following once = tasks.follow([&](const TaskUpdate&) { once.reset(); });
+  std::binary_semaphore left(0);
+  TaskNews::Following once = tasks.follow([&](const TaskUpdate&) {
+    once.reset();
+    left.release();
+  });
   ASSERT_TRUE(tasks.create(request()));
-  while (others < 3) std::this_thread::sleep_for(1ms);
+  left.acquire();
 }
 
 TEST_F(Tasks, EverythingElseGoesOnWhileCapturesAreLookedAt) {

@@ -18,8 +18,12 @@
 namespace torvane::tasks {
 namespace {
 
+using testing::AllOf;
+using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
 
 TEST_F(Tasks, RunAndAreRemembered) {
   std::vector<TaskUpdate> updates;
@@ -294,7 +298,9 @@ TEST_F(Tasks, KilledOnesAreInterruptedAndTheirProjectsToo) {
   TaskNews::Following following;
   {
     TaskService tasks(setup(road));
-    following = tasks.follow([&](const TaskUpdate& news) { told.push_back(news.task.status); });
+    following = tasks.follow([&](const TaskUpdate& news) {
+      if (news.task.task_id == task.task_id) told.push_back(news.task.status);
+    });
     EXPECT_EQ(tasks.find(task.task_id)->status, TaskStatus::kInterrupted);
     EXPECT_EQ(status(), ProjectSummaryStatus::kRunning) << "that program may work in it";
     const TaskRecord next = *tasks.create(request());
@@ -304,7 +310,7 @@ TEST_F(Tasks, KilledOnesAreInterruptedAndTheirProjectsToo) {
     EXPECT_EQ(status(), ProjectSummaryStatus::kInterrupted);
     EXPECT_TRUE(tasks.start(next.task_id)->started);
   }
-  EXPECT_EQ(told.front(), TaskStatus::kInterrupted);
+  EXPECT_THAT(told, AllOf(Not(IsEmpty()), Each(TaskStatus::kInterrupted)));
 
   // A lock file that can't be opened doesn't mean that somebody generates.
   killed(task, folder / "records");
