@@ -4,7 +4,6 @@
 #include <boost/asio/ssl.hpp>
 #include <boost/beast/core.hpp>
 #include <boost/beast/http.hpp>
-#include <boost/beast/ssl.hpp>
 #include <boost/beast/version.hpp>
 #include <list>
 #include <mutex>
@@ -25,6 +24,8 @@ namespace http = beast::http;
 using asio::ip::tcp;
 using boost::system::error_code;
 using namespace std::chrono_literals;
+
+using Clock = std::chrono::steady_clock;
 
 constexpr auto kHeaderTime = 10s;  // for the handshake, a request to come in, and the peer's end
 constexpr auto kPieceTime = 30s;   // for each piece of a body and of an answer
@@ -64,10 +65,17 @@ namespace {
 // One connection, used from one thread. Each step waits for its end, but not for ever.
 class Connection {
  public:
-  Connection(asio::io_context& context, tcp::socket socket, asio::ssl::context* tls)
-      : context_(context), plain_(std::move(socket)) {
+  Connection(asio::io_context& context, tcp::socket socket, asio::ssl::context* tls,
+             std::optional<Clock::duration> time)
+      : context_(context),
+        plain_(std::move(socket)),
+        end_(time ? Clock::now() + *time : Clock::time_point::max()) {
     if (tls) secure_.emplace(plain_, *tls);
     buffer_.reserve(kRead);  // else it stays as small as a header, and so does each read
+  }
+
+  void stay() {
+    if (Clock::now() < end_) end_ = Clock::time_point::max();
   }
 
   error_code handshake() {
@@ -109,33 +117,37 @@ class Connection {
         secure_->async_shutdown([done](const error_code& error) { done(error, 0); });
       });
     error_code ended;
-    plain_.socket().shutdown(tcp::socket::shutdown_send, ended);
+    plain_.shutdown(tcp::socket::shutdown_send, ended);
     // A peer that is still sending would lose its answer if nobody listened any more.
     std::string piece(kPiece, '\0');
-    const auto end = std::chrono::steady_clock::now() + kHeaderTime;
-    while (!ended && std::chrono::steady_clock::now() < end)
+    const auto end = Clock::now() + kHeaderTime;
+    while (!ended && Clock::now() < end)
       ended =
           wait(kHeaderTime, [&](auto done) { plain_.async_read_some(asio::buffer(piece), done); });
   }
-  tcp::socket& socket() { return plain_.socket(); }
 
  private:
   void on_stream(const auto& use) {
     if (secure_) return use(*secure_);
     use(plain_);
   }
-  error_code wait(std::chrono::seconds limit, const auto& begin) {
+  error_code wait(Clock::duration limit, const auto& begin) {
+    if (Clock::now() >= end_) return asio::error::timed_out;
     error_code result;
-    plain_.expires_after(limit);
     begin([&result](const error_code& error, size_t) { result = error; });
     context_.restart();
+    context_.run_until(std::min(Clock::now() + limit, end_));
+    if (context_.stopped()) return result;
+    end_ = {};  // whoever was too slow once isn't waited for again
+    plain_.cancel(result);
     context_.run();
-    return result;
+    return asio::error::timed_out;
   }
 
   asio::io_context& context_;
-  beast::tcp_stream plain_;
-  std::optional<asio::ssl::stream<beast::tcp_stream&>> secure_;
+  tcp::socket plain_;
+  std::optional<asio::ssl::stream<tcp::socket&>> secure_;
+  Clock::time_point end_;  // of all waiting
   beast::flat_buffer buffer_{kHeaderLimit + kPiece};
 };
 
@@ -169,14 +181,15 @@ class IncomingBody : public HttpBody {
   error_code failure_;  // a peer's end is told once: another read would wait for it in vain
 };
 
-HttpRequest request_of(const Parser& parser, HttpBody& body) {
+HttpRequest request_of(const Parser& parser, HttpBody& body, std::function<void()> stay) {
   const auto& message = parser.get();
   const std::string_view target(message.target().data(), message.target().size());
   const size_t query = std::min(target.find('?'), target.size());
   HttpRequest request{.method = std::string(message.method_string()),
                       .path = std::string(target.substr(0, query)),
                       .query = std::string(target.substr(std::min(query + 1, target.size()))),
-                      .body = body};
+                      .body = body,
+                      .stay = std::move(stay)};
   for (const auto& field : message)
     request.headers.push_back({std::string(field.name_string()), std::string(field.value())});
   if (const auto size = parser.content_length()) request.body_size = *size;
@@ -241,7 +254,7 @@ bool answer_request(Connection& connection, const HttpHandler& handler) {
     return false;
   }
   IncomingBody body(connection, parser);
-  const HttpRequest request = request_of(parser, body);
+  const HttpRequest request = request_of(parser, body, [&] { connection.stay(); });
   HttpResponse response{.status = 500};
   try {
     response = handler(request);
@@ -335,7 +348,7 @@ void HttpServer::State::converse(tcp::socket socket, asio::io_context& context,
   // first.
   error_code error;
   socket.set_option(tcp::no_delay(true), error);
-  Connection connection(context, std::move(socket), tls ? &*tls : nullptr);
+  Connection connection(context, std::move(socket), tls ? &*tls : nullptr, setup.stranger_time);
   if (!error && !connection.handshake())
     while (answer_request(connection, handler)) {
     }
@@ -363,6 +376,7 @@ void HttpServer::State::listen(const std::shared_ptr<State>& state) {
       state->over.wait_for(100ms);
     }
   }
+  const std::lock_guard lock(state->mutex);
   state->acceptor->close();  // the port is free at once, whoever still works
 }
 

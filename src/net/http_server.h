@@ -36,6 +36,8 @@ struct HttpRequest {
   std::optional<std::string_view> header(std::string_view name) const;
   // A body that is not read costs the peer its connection.
   HttpBody& body;
+  // For a handler that knows the peer: its connection is none of a stranger any more.
+  std::function<void()> stay = [] {};
   // The whole body, or nothing when it is larger.
   Result<std::optional<std::string>> read_body(uint64_t limit) const;
 };
@@ -65,6 +67,9 @@ struct HttpServerSetup {
   std::shared_ptr<const TlsIdentity> identity = {};  // without one there is no TLS
   // At once; further ones are closed. One address of the network has half of them at most.
   size_t connections = 64;
+  // For all that a stranger wants, from the handshake to the end of the answer. Without a limit, a
+  // connection lasts as long as something comes.
+  std::optional<std::chrono::steady_clock::duration> stranger_time = {};
 };
 
 class HttpServer {

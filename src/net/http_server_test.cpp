@@ -7,6 +7,7 @@
 #include <boost/asio/read.hpp>
 #include <boost/asio/ssl.hpp>
 #include <boost/asio/write.hpp>
+#include <semaphore>
 
 #include "net/server_threads.h"
 #include "platform/files.h"
@@ -17,6 +18,7 @@ namespace {
 
 namespace asio = boost::asio;
 using asio::ip::tcp;
+using namespace std::chrono_literals;
 using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
@@ -111,6 +113,56 @@ TEST(HttpServer, EndsEveryConnectionAndFreesItsPort) {
   server.reset();
   EXPECT_EQ(half.say(""), "");
   EXPECT_TRUE(HttpServer::start({.ports = {port}}, echo));
+}
+
+TEST(HttpServer, EndsAtOnceForAPeerThatHasNoRoomToSend) {
+  std::binary_semaphore begun(0), leave(0);
+  auto server = HttpServer::start({}, [&](const HttpRequest&) {
+                  begun.release();
+                  leave.acquire();
+                  return HttpResponse();
+                }).value();
+  Client client(server->port());
+  std::jthread sending([&] {
+    client.say("POST / HTTP/1.1\r\nContent-Length: 99000000\r\n\r\n" +
+               std::string(99'000'000, 'x'));
+  });
+  begun.acquire();
+  std::this_thread::sleep_for(300ms);  // until nothing more fits between the two
+  const auto end = std::chrono::steady_clock::now();
+  server.reset();
+  leave.release();
+  sending.join();
+  EXPECT_LT(std::chrono::steady_clock::now() - end, 50s) << "the system itself would take 107 s";
+}
+
+TEST(HttpServer, GivesStrangersLittleTime) {
+  constexpr std::chrono::milliseconds kTime = 3s;
+  std::binary_semaphore known(0);
+  const auto handler = [&](const HttpRequest& request) {
+    if (request.path == "/known") {
+      request.stay();
+      known.release();
+    }
+    return HttpResponse{.status = request.read_body(100) ? 200 : 400};
+  };
+  const auto server = HttpServer::start({.stranger_time = kTime}, handler).value();
+  const auto begin = [](Client& client, const std::string& path) {
+    const std::string header = " HTTP/1.1\r\nConnection: close\r\nContent-Length: 100\r\n\r\n";
+    asio::write(client.socket(), asio::buffer("POST " + path + header));
+  };
+  Client phone(server->port()), stranger(server->port());
+  begin(phone, "/known");
+  known.acquire();
+  begin(stranger, "/");
+  boost::system::error_code ended;
+  int sent = 0;
+  for (; sent < 100 && !ended; ++sent) {
+    asio::write(stranger.socket(), asio::buffer("x", 1), ended);
+    std::this_thread::sleep_for(2 * kTime / 100);
+  }
+  EXPECT_LT(sent, 100) << "each byte came in time, but not the whole";
+  EXPECT_THAT(phone.say(std::string(100, 'x')), StartsWith("HTTP/1.1 200"));
 }
 
 TEST(HttpServer, LeavesRoomForOtherAddresses) {

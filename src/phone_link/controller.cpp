@@ -11,6 +11,8 @@
 namespace torvane::phone_link {
 namespace {
 
+constexpr auto kStrangerTime = std::chrono::seconds(10);  // for whoever in the network has no key
+
 // What the code on the screen says.
 Result<std::string> pairing_payload(const PhoneLinkStatus& status, const std::string& certificate,
                                     const std::string& code) {
@@ -46,9 +48,11 @@ Result<> PhoneLinkController::start_server() {
   const auto store = TRY(open_link_store());
   const auto identity =
       std::make_shared<const net::TlsIdentity>(TRY(store->load_or_create_link_certificate()));
-  auto server = net::HttpServer::start(
-      {.ports = setup_.ports, .callers = net::Callers::kNetwork, .identity = identity},
-      route_phone_link(store));
+  auto server = net::HttpServer::start({.ports = setup_.ports,
+                                        .callers = net::Callers::kNetwork,
+                                        .identity = identity,
+                                        .stranger_time = kStrangerTime},
+                                       route_phone_link(store));
   if (!server && server.error().os_error())
     return fail(fmt::format("No free network port between {} and {}.", setup_.ports.front(),
                             setup_.ports.back()));

@@ -31,9 +31,8 @@ Result<media::Picture> read_upright(const Path& file) {
   return media::upright(std::move(photo), info.exif_orientation);
 }
 
-Result<> cut_out(const OnnxNetwork& network, const ModelLock& lock, const Path& file,
+Result<> cut_out(const OnnxNetwork& network, const ModelLock& lock, media::Picture photo,
                  const Path& output) {
-  media::Picture photo = TRY(read_upright(file));
   const media::Picture found = TRY(predict_cutout_mask(network, lock, photo));
   const media::Picture mask = dilate_mask(
       TRY(media::resized(found, photo.size, {}, media::ResizeFilter::kTriangle)), kGrowth);
@@ -46,18 +45,25 @@ Result<> cut_out_photos(const OnnxNetwork& network, const ModelLock& lock, const
   const CaptureSession& session = progress.session;
   std::vector<std::string> photos;
   for (const SessionFile& file : session.files)
-    if (media::is_supported_image_file(file.name)) photos.push_back(file.name);
+    if (is_photo_to_cut_out(session, file)) photos.push_back(file.name);
   if (photos.empty()) return fail("This capture has no JPG or PNG photos.");
   TRY(platform::create_folders(cutout_folder(session)));
+  Result<> damaged;  // the first photo that is; the others don't wait until it has been removed
   for (size_t i = 0; i < photos.size(); ++i) {
     TRY(cancel.check());
     // With its old extension: "a.jpg" and "a.png" are two photos.
     const Path output = cutout_folder(session) / (photos[i] + ".png");
-    if (!platform::path_exists(output))
-      TRY(cut_out(network, lock, session.folder / photos[i], output));
+    if (!platform::path_exists(output)) {
+      const Path file = session.folder / photos[i];
+      if (auto photo = read_upright(file)) {
+        TRY(cut_out(network, lock, *std::move(photo), output));
+      } else if (damaged) {
+        damaged = fail(fmt::format("图片解码失败 {}：{}", shown(file), photo.error().detail()));
+      }
+    }
     progress.tell("photos", i + 1, photos.size());
   }
-  return {};
+  return damaged;
 }
 
 Result<> work(const Progress& progress, const CancelToken& cancel) {

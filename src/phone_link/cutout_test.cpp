@@ -98,6 +98,19 @@ TEST_F(Cutout, GivesEachPhotoItsMask) {
       platform::file_status(cutout_folder(session) / "a.png.png")->is_untouched_since(before));
 }
 
+TEST_F(Cutout, NamesADamagedPhotoWhenTheOthersAreDone) {
+  if (!platform::is_file(setup.library)) GTEST_SKIP() << "there is no ONNX Runtime";
+  for (const char* name : {"a.png", "b.png", "c.png"}) take_photo(name);
+  std::filesystem::resize_file(folder.path() / "a.png", 100);
+  EXPECT_THAT(cutouts.run_cutout_jobs(setup, session).error().detail(),
+              HasSubstr(shown(folder.path() / "a.png")));
+  EXPECT_THAT(phases, ElementsAre("photos 1/3", "photos 2/3", "photos 3/3", "failed 0/0"));
+  EXPECT_FALSE(build_capture_view(session).cutout_folder);
+  ASSERT_TRUE(platform::remove_file(folder.path() / "a.png"));
+  EXPECT_TRUE(cutouts.run_cutout_jobs(setup, session));
+  EXPECT_TRUE(build_capture_view(session).cutout_folder);
+}
+
 TEST_F(Cutout, ReadsNoPhotoThatMemoryCannotHold) {
   if (!platform::is_file(setup.library)) GTEST_SKIP() << "there is no ONNX Runtime";
   take_photo("a.png");

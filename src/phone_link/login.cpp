@@ -22,7 +22,10 @@ ApiResult<Device> authorize_phone(const Call& call) {
     return refuse(401, "unauthorized", "Pair this phone first.");
   const std::string digest = sha256_text(header.substr(kScheme.size()));
   for (Device& device : TRY(call.store.load_or_create_phone_link_state()).devices)
-    if (is_same_secret(device.key_sha256, digest)) return std::move(device);
+    if (is_same_secret(device.key_sha256, digest)) {
+      call.request.stay();
+      return std::move(device);
+    }
   return refuse(401, "unauthorized", "This phone is not paired with this PC.");
 }
 

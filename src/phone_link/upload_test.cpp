@@ -151,10 +151,12 @@ TEST(CaptureView, NamesWhatAModelIsMadeFrom) {
   EXPECT_THAT(inputs({"a.heic"}), ElementsAre(root));
 
   ASSERT_TRUE(platform::create_folders(folder.path() / "cutout"));
-  ASSERT_TRUE(platform::write_new_file(folder.path() / "cutout/a.jpg.png", ""));
+  for (const char* name : {"a.jpg", "b.jpg", "cutout/a.jpg.png"})
+    ASSERT_TRUE(platform::write_new_file(folder.path() / name, ""));
   EXPECT_THAT(inputs({"a.jpg", "b.jpg"}), ElementsAre(root)) << "one is missing";
   ASSERT_TRUE(platform::write_new_file(folder.path() / "cutout/b.jpg.png", ""));
   EXPECT_THAT(inputs({"a.jpg", "b.jpg"}), ElementsAre(root + "/cutout"));
+  EXPECT_THAT(inputs({"a.jpg", "b.jpg", "removed.jpg"}), ElementsAre(root + "/cutout"));
 }
 
 }  // namespace

@@ -38,7 +38,12 @@ std::vector<Ipv4Address> ipv4_addresses() {
   return addresses;
 }
 
-void end_connection(int socket) { ::shutdown(socket, SHUT_RDWR); }
+void end_connection(int socket) {
+  // Else a peer whose bytes nobody has taken goes on asking for room, for two minutes.
+  const linger none{.l_onoff = 1, .l_linger = 0};
+  ::setsockopt(socket, SOL_SOCKET, SO_LINGER, &none, sizeof none);
+  ::shutdown(socket, SHUT_RDWR);
+}
 
 bool is_own_connection(const std::string& peer, uint16_t peer_port, uint16_t port) {
   in_addr address;

@@ -18,7 +18,7 @@ using Ipv4Address = std::array<uint8_t, 4>;
 // Of all this machine's interfaces; empty when the system doesn't tell.
 std::vector<Ipv4Address> ipv4_addresses();
 
-// Whoever waits for the socket, on any thread, goes on at once. It stays open.
+// Whoever waits for the socket, on any thread, goes on at once, and the peer when it is closed.
 void end_connection(int socket);
 
 // Of a connection to 127.0.0.1: whoever is at its other end, `peer`, runs for the same user as this
