@@ -159,7 +159,7 @@ int report(const std::string& failure) {
 // Who starts the program from a menu sees no terminal.
 int report_in_window(const Error& failure) {
   const int status = report("failed to run Torvane: " + failure.text());
-  const wording::Failure told = wording::explain(failure, language());
+  const wording::Failure told = wording::explain(failure, wording::system_language());
   GtkWidget* window = gtk_message_dialog_new(nullptr, GTK_DIALOG_MODAL, GTK_MESSAGE_ERROR,
                                              GTK_BUTTONS_CLOSE, "%s", told.sentence.c_str());
   gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(window), "%s",

@@ -5,9 +5,8 @@
 
 namespace torvane::app {
 
-inline wording::Language language() {
-  return wording::system_language().value_or(wording::Language::kEnglish);
+inline std::string in_words(std::string_view text) {
+  return wording::translated(text, wording::system_language());
 }
-inline std::string in_words(std::string_view text) { return wording::translated(text, language()); }
 
 }  // namespace torvane::app

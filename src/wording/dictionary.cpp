@@ -71,17 +71,17 @@ std::optional<Language> known_language(std::string_view code) {
 
 }  // namespace
 
-std::optional<Language> system_language() {
+Language system_language() {
   for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
     const std::string_view locale = variable(name);
     if (locale.empty()) continue;
     const std::string_view code = language_code(locale);
-    if (code == "C" || code == "POSIX") return std::nullopt;
+    if (code == "C" || code == "POSIX") return Language::kEnglish;
     for (const std::string_view preferred : split(variable("LANGUAGE"), ':'))
-      if (const auto known = known_language(language_code(preferred))) return known;
+      if (const auto known = known_language(language_code(preferred))) return *known;
     return known_language(code).value_or(Language::kEnglish);
   }
-  return std::nullopt;
+  return Language::kEnglish;
 }
 
 std::string translated(std::string_view text, Language language) {

@@ -20,9 +20,8 @@ namespace torvane::wording {
 enum class Language { kChinese, kEnglish };
 ENUM_NAMES(Language, "zh-CN", "en");
 
-// What the locale names, as LC_ALL, LC_MESSAGES, LANG and the list in LANGUAGE tell it: Chinese, or
-// English for any other language. Nothing for "C" and where there is none.
-std::optional<Language> system_language();
+// Chinese where the locale names it, as LC_ALL, LC_MESSAGES, LANG and the list in LANGUAGE tell it.
+Language system_language();
 
 // A text that the program has made, with all that it has put in. A text of several lines may have a
 // line for each in the dictionary. What isn't there stays as it is, as file names do.

@@ -50,11 +50,11 @@ TEST(Dictionary, TheLocaleNamesTheLanguage) {
   EXPECT_EQ(with("", "zh_CN.UTF-8"), kChinese);
   EXPECT_EQ(with("en_GB.UTF-8", "zh_CN.UTF-8"), kEnglish);
   EXPECT_EQ(with("", "de_DE"), kEnglish);
-  EXPECT_EQ(with("C.UTF-8", "de_DE"), std::nullopt);
-  EXPECT_EQ(with("", ""), std::nullopt);
+  EXPECT_EQ(with("C.UTF-8", "zh_CN.UTF-8"), kEnglish);
+  EXPECT_EQ(with("", ""), kEnglish);
   setenv("LANGUAGE", "de:zh_CN:en", 1);
   EXPECT_EQ(with("", "en_GB.UTF-8"), kChinese);
-  EXPECT_EQ(with("C.UTF-8", ""), std::nullopt);
+  EXPECT_EQ(with("C.UTF-8", ""), kEnglish);
   unsetenv("LANGUAGE");
 }
 

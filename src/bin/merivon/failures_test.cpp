@@ -179,6 +179,8 @@ TEST_F(Failures, SayWhatWhichFileAndWhatNext) {
               testing::HasSubstr("Looking at the captures"));
   EXPECT_THAT(all_in_terminal("generate photos --inspect", "zh_CN.UTF-8"),
               testing::HasSubstr("正在分析素材"));
+  EXPECT_THAT(all_in_terminal("generate photos --inspect", "C"),
+              testing::HasSubstr("Looking at the captures"));
   // Programs that read along look for the error's own words.
   EXPECT_THAT(run_merivon({"generate", "gone.mp4", "--engine-dir", "."}, folder,
                           {{"LC_ALL", "en_GB.UTF-8"}})

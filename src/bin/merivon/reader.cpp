@@ -7,7 +7,8 @@ namespace torvane::merivon {
 namespace {
 
 std::optional<wording::Language> language() {
-  return platform::errors_go_to_terminal() ? wording::system_language() : std::nullopt;
+  if (!platform::errors_go_to_terminal()) return std::nullopt;
+  return wording::system_language();
 }
 
 }  // namespace

@@ -1,5 +1,5 @@
-// Whoever reads along on standard error. A person in a terminal whose locale names a language reads
-// that one; programs and all others get every text as it was made.
+// Whoever reads along on standard error. A person in a terminal reads the language that the locale
+// names; programs and all others get every text as it was made.
 #pragma once
 
 #include <string>
