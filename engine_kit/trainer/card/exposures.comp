@@ -1,5 +1,5 @@
 #version 450
-// Adds up the loss that compare.comp has found, and equals learn_exposure() in trainer.cpp. A
+// Adds up the loss that compare.comp has found, and equals learn_exposure() in processor.cpp. A
 // single group.
 #extension GL_GOOGLE_include_directive : require
 #include "layout.glsl"

@@ -1,6 +1,6 @@
 #version 450
 // Adds up the sums of each visible splat of a block, and changes it and its moments. Equals
-// backproject() in projection.cpp, then adapt() and shake() in trainer.cpp, without ever writing
+// backproject() in projection.cpp, then adapt() and shake() in adam.cpp, without ever writing
 // the gradient.
 #extension GL_EXT_control_flow_attributes : require
 #extension GL_GOOGLE_include_directive : require

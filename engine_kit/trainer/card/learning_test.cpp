@@ -99,7 +99,7 @@ TEST(Learning, ComparesAsTheProcessor) {
     EXPECT_LT(distance(card.read<float>(learning.gradient, pixels.size() * 4), in_planes(expected)),
               1e-4)
         << name;
-    // As Trainer::learn_exposure() does.
+    // As Processor::learn_exposure() does.
     const auto learned = card.read<std::array<float, 4>>(learning.exposures, 3);
     for (size_t c = 0; c < 3; ++c) {
       const float change = std::sqrt(gains[c] / exposures[1][c]), share = std::cbrt(change);
