@@ -26,6 +26,7 @@ layout(std430, set = 0, binding = 5) buffer Pulls { float pulls[]; };  // since 
 layout(std430, set = 0, binding = 6) readonly buffer Sizes { Size pairs; };
 const uint kFirstSums = 7;
 #include "sums.glsl"
+#include "totals.glsl"
 
 const float kMomentum = 0.9, kSquareMomentum = 0.999;
 const float kChannels = 3;
@@ -49,27 +50,6 @@ vec4 adapt(uint plane, vec4 gradient, vec4 rates) {
                                        (sqrt(second * second_correction) + 1e-15);
   splats[at] = values;
   return values;
-}
-
-struct Total {
-  float d, dx, dy, dxx, dxy, dyy;
-  vec3 color;
-};
-void add(inout Total total, Sums s) {
-  total.d += s.d, total.dx += s.dx, total.dy += s.dy;
-  total.dxx += s.dxx, total.dxy += s.dxy, total.dyy += s.dyy;
-  total.color += unpack(s.color);
-}
-Total add_up(Tiles tiles) {
-  Total total = Total(0, 0, 0, 0, 0, 0, vec3(0));
-  const uint first = tiles.first, end = first + count(tiles);
-  for (uint i = first / 4; 4 * i < end; ++i) {
-    if (4 * i >= first) add(total, sums0[i]);
-    if (4 * i + 1 >= first && 4 * i + 1 < end) add(total, sums1[i]);
-    if (4 * i + 2 >= first && 4 * i + 2 < end) add(total, sums2[i]);
-    if (4 * i + 3 >= first && 4 * i + 3 < end) add(total, sums3[i]);
-  }
-  return total;
 }
 
 // The gradient of all but the colour; the result is the pull.
@@ -122,13 +102,15 @@ vec3 shake(Geometry splat, uint number) {
 }
 
 void main() {
+  if (pairs.items == 0) return;  // there was no room for them
   place = gl_GlobalInvocationID.x;
   splat = first + place;
-  if (place >= view.stride || splat >= view.splats || count(tiles[splat]) == 0) return;
-  if (pairs.items == 0) return;  // there was no room for them
+  Tiles seen_in = Tiles(0, 0, 0, 0);
+  if (splat < view.splats) seen_in = tiles[splat];
+  const Total total = add_up(seen_in);
+  if (count(seen_in) == 0) return;
 
   const Geometry old = geometry(stored(0), stored(1), stored(2));
-  const Total total = add_up(tiles[splat]);
   Geometry d;
   pulls[splat] = max(pulls[splat], backproject(old, total, d));
   // A channel below black is held there unless it is asked to rise.

@@ -130,7 +130,7 @@ TEST(Learning, GradientsEqualTheProcessors) {
        {Case{"degree 0", clear, 61, 45, 0}, Case{"degree 1", clear, 61, 45, 1, true},
         Case{"degree 2", clear, 61, 45, 2, false, true},
         Case{"degree 3", clear, 64, 48, 3, true, true},
-        Case{"one that fills the picture", wide, 200, 130, 0},
+        Case{"one that fills the picture", wide, 400, 260, 0},
         Case{"none that is visible", hidden, 61, 45, 0}, Case{"black ones", dark, 61, 45, 1},
         Case{"many", many, 320, 200, 1}}) {
     const Camera camera = camera_of(width, height);
