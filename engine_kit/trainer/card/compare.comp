@@ -18,6 +18,7 @@ const int kOwnColumns = kColumns - 2 * kMargin, kOwnRows = 64;
 
 layout(local_size_x = kColumns) in;
 layout(push_constant) uniform Numbers {
+  int first;  // group
   int width, height;
   uint photo;      // among the exposures
   bool has_alpha;
@@ -123,7 +124,7 @@ vec3 compare_alpha(int begin, int end, bool own) {
 }
 
 void main() {
-  const int me = int(gl_LocalInvocationID.x), group = int(gl_WorkGroupID.x);
+  const int me = int(gl_LocalInvocationID.x), group = first + int(gl_WorkGroupID.x);
   const int across = (width + kOwnColumns - 1) / kOwnColumns;
   const int down = (height + kOwnRows - 1) / kOwnRows;
   channel = group / (across * down);

@@ -14,7 +14,7 @@ namespace {
 using Pixel = std::array<float, 4>;
 
 TEST(Drawing, EqualsTheProcessors) {
-  TestCard card;
+  TestCard card(7);  // slow, so that it draws a few tiles at a time
   struct Case {
     const char* name;
     Model model;

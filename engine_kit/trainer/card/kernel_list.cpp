@@ -6,17 +6,18 @@ namespace trainer::card {
 namespace {
 
 constexpr uint32_t kMostKernels = 1024, kMostBuffers = 8 * kMostKernels;  // of a submission
-// Submissions take between these times, in seconds.
-constexpr double kShort = 0.008, kLong = 0.04;
-constexpr uint32_t kMostSlices = 256;
-constexpr uint32_t kStepwise =
-    8;  // with more slices the other kernels are long too, each for itself
-constexpr uint32_t kMostNumbers = 128;  // bytes
+// What a submission takes, in seconds. Above 50 ms the desktop stutters.
+constexpr double kShort = 0.008, kGood = 0.02, kLong = 0.04;
+constexpr int kEnoughSlices = 32;  // must have been short before they get longer
+// With slices this small the other kernels are long too, and each is handed over for itself.
+constexpr uint32_t kSmallSlice = 512;
+constexpr uint32_t kMostGroups = 65535;  // that every card takes at once
+constexpr uint32_t kMostNumbers = 128;   // bytes
 
 }  // namespace
 
-Result<std::unique_ptr<KernelList>> KernelList::open(Device& device) {
-  std::unique_ptr<KernelList> list(new KernelList(device));
+Result<std::unique_ptr<KernelList>> KernelList::open(Device& device, uint32_t slice) {
+  std::unique_ptr<KernelList> list(new KernelList(device, slice));
   for (Submission& submission : list->submissions_) TRY(list->make(submission));
   return list;
 }
@@ -115,10 +116,21 @@ Result<> KernelList::wait_for(Submission& s) {
                             VK_QUERY_RESULT_64_BIT) == VK_SUCCESS) {
     const double seconds =
         double(times[1] - times[0]) * double(device_.limits().timestampPeriod) * 1e-9;
-    if (seconds > kLong && slices_ < kMostSlices) slices_ *= 2;
-    if (seconds < kShort && slices_ > 1) slices_ /= 2;
+    if (s.long_groups > 0) learn_slice(s.long_groups, seconds);
   }
   return {};
+}
+
+void KernelList::learn_slice(uint32_t groups, double seconds) {
+  if (device_.card().is_software()) return;  // the desktop doesn't wait for that
+  if (seconds > kLong) {
+    slice_ = std::clamp(uint32_t(groups * kGood / seconds), 1u, slice_);
+  } else if (seconds < kShort && ++short_slices_ == kEnoughSlices) {
+    slice_ = std::min(2 * slice_, kMostGroups);
+  } else if (seconds < kShort) {
+    return;
+  }
+  short_slices_ = 0;
 }
 
 Result<> KernelList::wait_for(uint64_t submitted) {
@@ -139,8 +151,9 @@ Result<> KernelList::begin() {
   TRY(check(vkBeginCommandBuffer(s.commands, &once), "vkBeginCommandBuffer"));
   if (device_.has_clock()) {
     vkCmdResetQueryPool(s.commands, s.times, 0, 2);
-    vkCmdWriteTimestamp(s.commands, VK_PIPELINE_STAGE_TOP_OF_PIPE_BIT, s.times, 0);
+    vkCmdWriteTimestamp(s.commands, VK_PIPELINE_STAGE_BOTTOM_OF_PIPE_BIT, s.times, 0);
   }
+  s.long_groups = 0;
   recording_ = true;
   return {};
 }
@@ -151,7 +164,7 @@ bool KernelList::ready() {
 }
 
 void KernelList::separate() {
-  if (slices_ > kStepwise && recording_) submit();
+  if (slice_ < kSmallSlice && recording_) submit();
   if (ready()) add_barrier(current().commands);
 }
 
@@ -193,20 +206,6 @@ void KernelList::add(const Shader& shader, Groups groups,
     vkCmdDispatchIndirect(commands, groups.written->handle(), 0);
   } else {
     vkCmdDispatch(commands, groups.count, 1, 1);
-  }
-}
-
-void KernelList::run_long(const Shader& shader, uint32_t groups,
-                          std::initializer_list<const Buffer*> buffers) {
-  constexpr uint32_t kMostGroups = 65535;  // that every card takes at once
-  const uint32_t slices = std::max(slices_, (groups + kMostGroups - 1) / kMostGroups);
-  if (slices > 1) submit();
-  for (uint64_t slice = 0; slice < slices; ++slice) {
-    const auto first = uint32_t(slice * groups / slices);
-    const auto end = uint32_t((slice + 1) * groups / slices);
-    if (first == end) continue;
-    run(shader, end - first, buffers, first);
-    if (slices > 1) submit();
   }
 }
 

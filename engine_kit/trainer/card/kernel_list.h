@@ -32,7 +32,8 @@ inline uint32_t groups_for(uint64_t items, uint32_t per_group = 256) {
 // and finish(). Buffers must live until the work is finished.
 class KernelList {
  public:
-  static Result<std::unique_ptr<KernelList>> open(Device& device);
+  // So many groups of what may take long run at a time, until measured times tell better.
+  static Result<std::unique_ptr<KernelList>> open(Device& device, uint32_t slice = 1024);
   ~KernelList();
   KernelList(const KernelList&) = delete;
 
@@ -58,10 +59,22 @@ class KernelList {
     add(shader, groups, buffers, std::as_bytes(std::span(&numbers, 1)));
   }
 
-  // For what may take long. The shader's only number is the first of its groups, so that a slow
+  // For what may take long. The first of the numbers is that of the first group, so that a slow
   // card does some at a time, and the desktop isn't held up.
-  void run_long(const Shader& shader, uint32_t groups,
-                std::initializer_list<const Buffer*> buffers);
+  template <class Numbers = std::array<uint32_t, 1>>
+  void run_long(const Shader& shader, uint32_t groups, std::initializer_list<const Buffer*> buffers,
+                Numbers numbers = {}) {
+    const uint32_t slice = slice_;
+    const bool whole = groups <= slice;
+    if (!whole) submit();
+    for (uint32_t first = 0; first < groups; first += slice) {
+      const uint32_t count = std::min(slice, groups - first);
+      numbers[0] = first;
+      run(shader, count, buffers, numbers);
+      current().long_groups += count;
+      if (!whole) submit();
+    }
+  }
 
   // A record of up to 64 KiB.
   template <class T>
@@ -96,16 +109,18 @@ class KernelList {
     VkQueryPool times = nullptr;
     VkFence done = nullptr;
     uint64_t number = 0;
+    uint32_t long_groups = 0;  // of run_long()
     bool under_way = false;
   };
 
-  explicit KernelList(Device& device) : device_(device) {}
+  KernelList(Device& device, uint32_t slice) : device_(device), slice_(slice) {}
   void add(const Shader& shader, Groups groups, std::initializer_list<const Buffer*> buffers,
            std::span<const std::byte> numbers);
   void write_bytes(const Buffer& to, std::span<const std::byte> bytes);
   Result<> make(Submission& submission);
   Result<> begin();
   Result<> wait_for(Submission& submission);
+  void learn_slice(uint32_t groups, double seconds);
   Result<const Kernel*> find(const Shader& shader, uint32_t buffers);
   // Whether commands can be recorded: nothing has failed yet.
   bool ready();
@@ -118,7 +133,8 @@ class KernelList {
   bool recording_ = false;
   Result<> state_;  // the first failure
   uint64_t submitted_ = 0;
-  uint32_t slices_ = 8;  // of what takes long; more for slow cards
+  uint32_t slice_;
+  int short_slices_ = 0;  // since the last longer one
 };
 
 }  // namespace trainer::card

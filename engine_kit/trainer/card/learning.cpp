@@ -29,9 +29,9 @@ void Learning::compare(const Drawing& drawing, const Camera& camera, const Photo
                        uint32_t loss) {
   const auto width = uint32_t(camera.width), height = uint32_t(camera.height);
   const uint32_t parts = parts_each(width, height);
-  list_.run(shaders::compare, 4 * parts,
-            {&drawing.picture, &photo.pixels, &exposures, &gradient, &parts_},
-            std::array{width, height, photo.index, uint32_t(photo.has_alpha)});
+  list_.run_long(shaders::compare, 4 * parts,
+                 {&drawing.picture, &photo.pixels, &exposures, &gradient, &parts_},
+                 std::array{0u, width, height, photo.index, uint32_t(photo.has_alpha)});
   list_.run(shaders::exposures, 1, {&parts_, &exposures, &losses},
             std::array{width, height, photo.index, photo.count, parts, loss});
 }

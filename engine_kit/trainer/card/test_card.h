@@ -7,7 +7,9 @@ namespace trainer::card {
 
 class TestCard {
  public:
-  TestCard() : device_(must(Device::open(number()))), list_(must(KernelList::open(*device_))) {}
+  // The slice is KernelList's.
+  explicit TestCard(uint32_t slice = 1024)
+      : device_(must(Device::open(number()))), list_(must(KernelList::open(*device_, slice))) {}
 
   static uint32_t number() {
     for (const Card& card : find_cards()) {
