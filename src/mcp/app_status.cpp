@@ -5,6 +5,7 @@
 #include "engines/health.h"
 #include "mcp/exports/model_exports.h"
 #include "mcp/task_view.h"
+#include "wording/dictionary.h"
 
 namespace torvane::mcp {
 namespace {
@@ -34,11 +35,12 @@ const Array& abilities() {
 }
 
 Value describe_engine(const engines::EngineCheck& check) {
+  const std::string detail = wording::translated(check.detail, wording::Language::kEnglish);
   return Object{{"name", name_of(check.kind)},
                 {"version", check.version ? Value(*check.version) : Value()},
                 {"available", check.can_start},
                 {"cpu_only", check.cpu_only ? Value(*check.cpu_only) : Value()},
-                {"detail", activity::redact_log_text(check.detail, {})}};
+                {"detail", activity::redact_log_text(detail, {})}};
 }
 
 ServiceResult<Value> describe_exports(ModelExports& exports) {

@@ -90,7 +90,11 @@ ServiceResult<tasks::TaskStartReply> resume_task(const AgentContext& context,
 
 ServiceResult<tasks::LogPage> read_task_logs(const AgentContext& context,
                                              const tasks::LogRequest& request) {
-  return tasks::read_run_logs(TRY(context.tasks.find(request.task_id)), request);
+  const TaskRecord task = TRY(context.tasks.find(request.task_id));
+  if (request.sources) return tasks::read_run_logs(task, request);
+  tasks::LogPage page = TRY(tasks::read_run_logs(task, request, tasks::ProgressLines::kLeftOut));
+  page.activity_events.reset();  // Their sentences are among the entries.
+  return page;
 }
 
 }  // namespace torvane::mcp

@@ -44,10 +44,29 @@ struct OpenLog {
   bool is_registered() const { return identity == log.file_id; }
 };
 
+// With such lines engines count their work: the trainer its steps, ffmpeg its frames.
+bool is_progress(std::string_view line) {
+  constexpr std::string_view kNames[] = {
+      "frame=",   "fps=",        "stream_",      "bitrate=", "total_size=",
+      "out_time", "dup_frames=", "drop_frames=", "speed=",   "progress="};
+  return line.starts_with("Training progress:") ||
+         std::ranges::any_of(kNames, [&](auto name) { return line.starts_with(name); });
+}
+
+std::string without_progress(std::string_view text) {
+  std::string rest;
+  for (const std::string_view line : split(text, '\n'))
+    if (!is_progress(line)) rest.append(line) += '\n';
+  rest.pop_back();  // which the last line hadn't
+  return rest;
+}
+
 class PageReader {
  public:
-  PageReader(const TaskRecord& task, const TaskRun& run, const LogRequest& request)
+  PageReader(const TaskRecord& task, const TaskRun& run, const LogRequest& request,
+             ProgressLines progress)
       : run_(run),
+        progress_(progress),
         live_(is_active(task.status) && task.run_id == run.run_id),
         bytes_(request.max_bytes.value_or(kUsualBytes)),
         lines_(request.cursor ? kMostLines : request.tail_lines.value_or(kUsualLines)),
@@ -87,6 +106,7 @@ class PageReader {
   void defer() { page_.has_more = page_.truncated = true; }
 
   const TaskRun& run_;
+  const ProgressLines progress_;
   const bool live_;  // the files may still grow
   uint64_t bytes_;   // that are left for the page
   size_t lines_;
@@ -235,13 +255,15 @@ ServiceResult<> PageReader::read_source(const std::string& source, const Registe
 
   const uint64_t end = window.start + window.text.size();
   if (!window.text.empty()) {
-    page_.entries.push_back({.source = source,
-                             .text = shown_text(window, start.before.inside_line, log.activity),
-                             .partial_line = window.one_long_line});
+    std::string text = shown_text(window, start.before.inside_line, log.activity);
+    const std::string& counted = progress_ == ProgressLines::kShown ? window.text : text;
     first_ = false;
-    bytes_ -= window.text.size();
-    const size_t taken = std::ranges::count(window.text, '\n') + window.inside_line;
+    bytes_ -= std::min<uint64_t>(bytes_, counted.size());
+    const size_t taken = std::ranges::count(counted, '\n') + window.inside_line;
     lines_ -= std::min(lines_, taken);
+    if (!text.empty() || progress_ == ProgressLines::kShown)
+      page_.entries.push_back(
+          {.source = source, .text = std::move(text), .partial_line = window.one_long_line});
     if (end < open->readable) {
       page_.truncated = true;
       page_.has_more |= !live_ || plan.cut || window.more_lines;
@@ -267,6 +289,7 @@ std::string PageReader::shown_text(const LogWindow& window, bool inside_line, bo
     text =
         fmt::format("{}\n{}", kHiddenLine, next == std::string::npos ? "" : text.substr(next + 1));
   }
+  if (progress_ == ProgressLines::kLeftOut && !journal) text = without_progress(text);
   std::string shown = journal ? shown_events(text) : activity::redact_log_text(text, tokens_);
   if (shown.ends_with('\n')) shown.pop_back();
   if (text.ends_with('\n')) shown += '\n';
@@ -289,6 +312,8 @@ std::string PageReader::shown_events(std::string_view text) {
                event && is_own(*event) && event->task_id == page_.task_id &&
                event->kind != activity::EventKind::kHeartbeat &&
                event->kind != activity::EventKind::kRuntime) {
+      if (event->kind == activity::EventKind::kProgress && progress_ == ProgressLines::kLeftOut)
+        continue;
       activity::sanitize_activity_event(*event, tokens_);
       shown += event->message + '\n';
       page_.activity_events->push_back(*std::move(event));
@@ -306,7 +331,8 @@ bool in_range(const std::optional<uint64_t>& value, uint64_t most) {
 
 }  // namespace
 
-ServiceResult<LogPage> read_run_logs(const TaskRecord& task, const LogRequest& request) {
+ServiceResult<LogPage> read_run_logs(const TaskRecord& task, const LogRequest& request,
+                                     ProgressLines progress) {
   if (task.task_id != request.task_id) return fail("LOG_ACCESS_DENIED", "日志不属于该任务");
   if (!in_range(request.max_bytes, kMostBytes) || !in_range(request.tail_lines, kMostLines))
     return fail("INVALID_ARGUMENT", "max_bytes 必须为 1–131072；tail_lines 必须为 1–500");
@@ -314,7 +340,7 @@ ServiceResult<LogPage> read_run_logs(const TaskRecord& task, const LogRequest& r
   if (!run_id) return LogPage{.task_id = task.task_id};
   const auto run = std::ranges::find(task.runs, *run_id, &TaskRun::run_id);
   if (run == task.runs.end()) return fail("RUN_NOT_FOUND", "任务不存在该执行实例");
-  return PageReader(task, *run, request).read(request);
+  return PageReader(task, *run, request, progress).read(request);
 }
 
 }  // namespace torvane::tasks

@@ -31,7 +31,11 @@ struct LogPage {
   static const json::Type& json();
 };
 
-// Reads files only. The record is a copy: the run may go on meanwhile.
-ServiceResult<LogPage> read_run_logs(const TaskRecord& task, const LogRequest& request);
+enum class ProgressLines { kShown, kLeftOut };
+
+// Reads files only. The record is a copy: the run may go on meanwhile. Lines that are left out take
+// no room in the page.
+ServiceResult<LogPage> read_run_logs(const TaskRecord& task, const LogRequest& request,
+                                     ProgressLines progress = ProgressLines::kShown);
 
 }  // namespace torvane::tasks
