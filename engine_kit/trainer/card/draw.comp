@@ -32,8 +32,7 @@ void main() {
   for (uint batch = 1; done < end; ++batch) {
     const uint count = min(kHelpers, end - done);
     if (me < count) {
-      const uint splat = pairs[done + me].y;
-      seen[me] = look_at(splat, footprints[splat], tile);
+      seen[me] = look_at(0, footprints[pairs[done + me].y], tile);
     }
     if (me == 0 && batch == 1) lit = 0;
     barrier();

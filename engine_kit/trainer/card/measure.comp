@@ -2,12 +2,14 @@
 // Equals measure_tile() in renderer.cpp: from the gradient of each pixel the nine sums of each
 // splat, here over one tile for each group. A few splats at a time: first each thread sums up over
 // the four pixels of a row that are its own, then each takes one kind of sum of one splat and goes
-// down the rows.
+// down half of the rows.
 #extension GL_GOOGLE_include_directive : require
 #include "layout.glsl"
 #include "seen.glsl"
 
-const uint kTogether = 10, kKinds = 6;  // splats, and their sums over a row
+const uint kTogether = 5, kKinds = 6;  // splats, and their sums over a row
+const uint kBatch = 8 * kTogether;     // splats that are read from the card's memory at once
+const uint kHalf = kHelpers / 2;       // of the threads, for half of the rows
 
 layout(local_size_x = kHelpers) in;
 layout(push_constant) uniform Numbers { uint first; };  // tile
@@ -22,10 +24,11 @@ layout(std430, set = 0, binding = 7) readonly buffer Gradient { float gradient[]
 const uint kFirstSums = 8;
 #include "sums.glsl"
 
-shared Seen seen[kTogether];
+shared Seen seen[kBatch];
 // One longer than needed, so that those who add up read from different banks.
 const uint kStride = kHelpers + 1;
 shared float parts[kTogether * kKinds * kStride];
+shared vec3 totals[2][kTogether * kKinds];  // of each half: times 1, dy, dy²
 
 void main() {
   const uint me = gl_LocalInvocationID.x, t = first + gl_WorkGroupID.x;
@@ -52,14 +55,17 @@ void main() {
 
   const uint dark = ends[t];
   for (uint at = begins[t]; at < dark; at += kTogether) {
-    const uint count = min(kTogether, dark - at);
-    if (me < count) {
-      const uint splat = pairs[at + me].y;
-      seen[me] = look_at(splat, footprints[splat], tile);
+    const uint batch_at = (at - begins[t]) % kBatch, count = min(kTogether, dark - at);
+    if (batch_at == 0) {
+      barrier();
+      if (me < min(kBatch, dark - at)) {
+        const uint splat = pairs[at + me].y;
+        seen[me] = look_at(place_of(tiles[splat], tile), footprints[splat], tile);
+      }
+      barrier();
     }
-    barrier();
     for (uint i = 0; i < count; ++i) {
-      const Seen s = seen[i];
+      const Seen s = seen[batch_at + i];
       float over_row[kKinds] = {0, 0, 0, 0, 0, 0};
       if (row >= s.top && row <= s.bottom) {
         const float dx = centre.x - s.x, dy = centre.y - s.y;
@@ -77,25 +83,29 @@ void main() {
       for (uint k = 0; k < kKinds; ++k) parts[(i * kKinds + k) * kStride + me] = over_row[k];
     }
     barrier();
-    if (me < count * kKinds) {
+    const uint half_of_rows = me / kHalf, sum_of = me % kHalf;
+    if (sum_of < count * kKinds) {
+      const uint begin = sum_of * kStride + half_of_rows * kHalf;
       vec3 sum = vec3(0);  // times 1, r, r²
-      for (uint r = 0; r < kTile; ++r) {
+      for (uint r = 0; r < kTile / 2; ++r) {
         float part = 0;
-        for (uint i = 0; i < kStrips; ++i) part += parts[me * kStride + r * kStrips + i];
+        for (uint i = 0; i < kStrips; ++i) part += parts[begin + r * kStrips + i];
         sum += part * vec3(1, r, r * r);
       }
       // The same with dy in the place of r.
-      const float dy = 0.5 - seen[me / kKinds].y, first = sum.y + dy * sum.x;
-      sum = vec3(sum.x, first, sum.z + dy * (sum.y + first));
-      for (uint i = 0; i < 3; ++i) parts[me * kStride + i] = sum[i];
+      const float dy = float(half_of_rows * kTile / 2) + 0.5 - seen[batch_at + sum_of / kKinds].y;
+      const float first = sum.y + dy * sum.x;
+      totals[half_of_rows][sum_of] = vec3(sum.x, first, sum.z + dy * (sum.y + first));
     }
     barrier();
     if (me < count) {
-      const uint i = me * kKinds * kStride, j = i + kStride, k = j + kStride;
-      const vec3 color = vec3(parts[k + kStride], parts[k + 2 * kStride], parts[k + 3 * kStride]);
-      write_sums(place_of(tiles[seen[me].splat], tile),
-                 Sums(parts[i], parts[j], parts[i + 1], parts[k], parts[j + 1], parts[i + 2],
-                      pack(color)));
+      vec3 all[kKinds];
+      for (uint k = 0; k < kKinds; ++k) {
+        all[k] = totals[0][me * kKinds + k] + totals[1][me * kKinds + k];
+      }
+      write_sums(seen[batch_at + me].place,
+                 Sums(all[0].x, all[1].x, all[0].y, all[2].x, all[1].y, all[0].z,
+                      pack(vec3(all[3].x, all[4].x, all[5].x))));
     }
   }
   for (uint i = dark + me; i < begins[t + 1]; i += kHelpers) {

@@ -8,9 +8,9 @@ struct Seen {
   float xx, xy, yy, peak;
   float red, green, blue;
   int top, bottom;  // rows
-  uint splat;
+  uint place;       // of its sums
 };
-Seen look_at(uint splat, Footprint f, uvec2 tile) {
+Seen look_at(uint place, Footprint f, uvec2 tile) {
   const vec3 color = unpack(f.color);
   const float x = f.x - float(tile.x * kTile), y = f.y - float(tile.y * kTile);
   // How far up and down alpha can be seen; a little more where rounding leaves that open.
@@ -18,7 +18,7 @@ Seen look_at(uint splat, Footprint f, uvec2 tile) {
   const float reach = sqrt((f.peak - log2(kLeastAlpha)) / max(fall, 1e-20));
   const int top = int(clamp(ceil(y - reach - 0.5), 0, kTile));
   const int bottom = int(clamp(floor(y + reach - 0.5), -1, kTile - 1));
-  return Seen(x, y, f.xx, f.xy, f.yy, f.peak, color.r, color.g, color.b, top, bottom, splat);
+  return Seen(x, y, f.xx, f.xy, f.yy, f.peak, color.r, color.g, color.b, top, bottom, place);
 }
 
 // In four pixels of a row, the first of which lies there from the splat's centre.
