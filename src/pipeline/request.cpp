@@ -107,7 +107,7 @@ Result<project::ProjectPaths> prepare_generation_request(GenerationRequest reque
                                                          process::RunContext& run) {
   TRY(authorize_run_inputs(request.inputs, run));
   const RunHardware hardware =
-      TRY(resolve_gpu_selection(request.engines, request.gpu_selection, run));
+      TRY(resolve_gpu_selection(request.engines, request.gpu_selection, LostCard::kRefuse, run));
   TRY(complete_captures(request));
   const CreatedProject created = TRY(create_project(request, hardware, run));
   TRY(bind(created, request));
@@ -115,9 +115,10 @@ Result<project::ProjectPaths> prepare_generation_request(GenerationRequest reque
 }
 
 Result<> prepare_next_run(const project::ProjectPaths& paths, const engines::EnginePaths& engines,
-                          const std::optional<process::GpuSelection>& selection,
+                          const std::optional<process::GpuSelection>& wanted,
                           const process::RunContext& run) {
-  const RunHardware hardware = TRY(resolve_gpu_selection(engines, selection, run));
+  const RunHardware hardware = TRY(resolve_gpu_selection(engines, wanted, LostCard::kReplace, run));
+  const auto selection = hardware.plan ? std::optional(hardware.plan->selection) : std::nullopt;
   PipelineStateFile state = TRY(load_pipeline_state(paths));
   if (state.inputs) TRY(authorize_run_inputs(state.inputs->request, run));
   if (state.gpu_selection == selection && state.resolved_hardware == hardware.plan) return {};

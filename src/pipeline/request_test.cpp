@@ -67,6 +67,9 @@ TEST_F(Requests, AnotherCardCanBeChosenForTheNextRun) {
   const auto selection = engines::gpu_selection_for_device(card);
   ASSERT_TRUE(prepare_next_run(paths, engines, selection, run));
   EXPECT_EQ(load_pipeline_state(paths)->resolved_hardware->device_name, card.name);
+  // The project comes from another computer.
+  ASSERT_TRUE(prepare_next_run(paths, engines, process::GpuSelection{"gpu-elsewhere"}, run));
+  EXPECT_EQ(load_pipeline_state(paths)->gpu_selection, selection);
   ASSERT_TRUE(prepare_next_run(paths, engines, {}, run));
   EXPECT_FALSE(load_pipeline_state(paths)->resolved_hardware);
 }

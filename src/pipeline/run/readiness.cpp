@@ -4,6 +4,7 @@
 
 #include "engines/graphics_cards/gpu_selection.h"
 #include "engines/health.h"
+#include "project/default_gpu.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -71,19 +72,30 @@ ResolvedHardwarePlan hardware_plan(const TrainerGpuDevice& card,
       .selection_confidence = selection.selection_confidence};
 }
 
+const char* refusal(const process::GpuSelection& lost, const process::GpuDeviceList& cards) {
+  const bool is_another_kind =
+      std::ranges::count(cards.devices, lost.local_device_id, &TrainerGpuDevice::local_device_id);
+  return is_another_kind ? "GPU_SELECTION_CHANGED" : "GPU_SELECTION_UNAVAILABLE";
+}
+
 }  // namespace
 
 Result<RunHardware> resolve_gpu_selection(const engines::EnginePaths& engines,
                                           const std::optional<process::GpuSelection>& selection,
-                                          const process::RunContext& run) {
+                                          LostCard lost, const process::RunContext& run) {
   RunHardware hardware{.acceleration = TRY(check_engines(engines, run.cancel))};
   if (selection) {
-    const auto cards = TRY(engines::detect_gpu_adapters(engines, false, run.cancel)).devices;
-    const auto card =
-        std::ranges::find(cards, selection->local_device_id, &TrainerGpuDevice::local_device_id);
-    if (card == cards.end()) return fail("GPU_SELECTION_UNAVAILABLE");
-    if (card->device_kind != selection->device_kind) return fail("GPU_SELECTION_CHANGED");
-    hardware.plan = hardware_plan(*card, *selection, hardware.acceleration);
+    const auto cards = TRY(engines::detect_gpu_adapters(engines, true, run.cancel));
+    if (const auto* card = engines::find_selected_gpu(selection, cards)) {
+      hardware.plan = hardware_plan(*card, *selection, hardware.acceleration);
+    } else if (lost == LostCard::kReplace) {
+      const auto settings = TRY(project::load_app_settings());
+      const TrainerGpuDevice& usual = project::default_card(settings.hardware, cards);
+      hardware.plan =
+          hardware_plan(usual, engines::gpu_selection_for_device(usual), hardware.acceleration);
+    } else {
+      return fail(refusal(*selection, cards));
+    }
   }
   run.report(
       {.message = hardware.plan ? hardware.plan->device_summary : hardware.acceleration.reason,

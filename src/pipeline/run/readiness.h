@@ -13,10 +13,15 @@ struct RunHardware {
   std::optional<process::ResolvedHardwarePlan> plan;
 };
 
-// Fails when an engine is missing or can't start, and with "GPU_SELECTION_UNAVAILABLE" or
-// "GPU_SELECTION_CHANGED" when the selected card is not there any more. What was found is reported.
+// What becomes of a run whose card was taken out, or is in another computer.
+enum class LostCard {
+  kRefuse,   // with "GPU_SELECTION_UNAVAILABLE", or "GPU_SELECTION_CHANGED" when it is another kind
+  kReplace,  // by the card that trains unless the user says otherwise
+};
+
+// Fails when an engine is missing or can't start. What was found is reported.
 Result<RunHardware> resolve_gpu_selection(const engines::EnginePaths& engines,
                                           const std::optional<process::GpuSelection>& selection,
-                                          const process::RunContext& run);
+                                          LostCard lost, const process::RunContext& run);
 
 }  // namespace torvane::pipeline

@@ -18,8 +18,9 @@ class Readiness : public engines::ScriptedEngines {
     ready_engines();
     run.progress = [&](const process::StepProgress& step) { told.push_back(step); };
   }
-  Result<RunHardware> resolve(const std::optional<GpuSelection>& selection = {}) {
-    return resolve_gpu_selection(engines, selection, run);
+  Result<RunHardware> resolve(const std::optional<GpuSelection>& selection = {},
+                              LostCard lost = LostCard::kRefuse) {
+    return resolve_gpu_selection(engines, selection, lost, run);
   }
 
   process::RunContext run;
@@ -51,6 +52,24 @@ TEST_F(Readiness, TheChosenCardMustStillBeThere) {
   EXPECT_EQ(resolve(selection).error().detail(), "GPU_SELECTION_CHANGED");
   selection.local_device_id = "gpu-gone";
   EXPECT_EQ(resolve(selection).error().detail(), "GPU_SELECTION_UNAVAILABLE");
+
+  const auto usual = resolve(selection, LostCard::kReplace);
+  ASSERT_TRUE(usual) << usual.error().text();
+  EXPECT_EQ(usual->plan->device_name, "Card A");
+  EXPECT_EQ(usual->plan->selection.local_device_id, cards->devices[0].local_device_id);
+}
+
+// What was seen of the machine a minute ago doesn't count.
+TEST_F(Readiness, ACardThatWasJustTakenOutIsMissed) {
+  const auto card = engines::detect_gpu_adapters(engines, true, {})->devices.at(0);
+  script(engines.brush,
+         "case $1 in --version) echo brush-cli 1.0.0;; torvane-gpu-*) "
+         "echo 'adapters [AdapterInfo { name: \"Card B\", device_type: "
+         "DiscreteGpu }]' >&2; exit 101;; *) echo '" +
+             std::string(kTrainerHelp) + "';; esac");
+  const auto selection = engines::gpu_selection_for_device(card);
+  EXPECT_EQ(resolve(selection).error().detail(), "GPU_SELECTION_UNAVAILABLE");
+  EXPECT_EQ(resolve(selection, LostCard::kReplace)->plan->device_name, "Card B");
 }
 
 TEST_F(Readiness, TheFirstEngineThatFailsIsNamed) {
