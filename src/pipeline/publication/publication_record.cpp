@@ -44,6 +44,10 @@ Result<PipelineResult> record_publication(const project::ProjectPaths& paths,
   project::ProjectOutput output = transaction.output;
   output.final_ply = transaction.destination(paths.root);  // the folder may have been moved since
   const Time end = transaction.committed_at.value_or(now());
+  // What the user has deleted and cropped belongs to the model that was there before.
+  const bool is_known =
+      transaction.phase >= PublicationPhase::kProjectViewsReconciled || project.completed_at == end;
+  if (!is_known) project.editing = {};
   state.brush_complete = true;
   state.stage = PipelineStage::kCompleted;
   state.validated_output = output;

@@ -7,7 +7,9 @@
 
 #include "base/sha256.h"
 #include "pipeline/publication/published_output.h"
+#include "pipeline/reshoot/source/test_source.h"
 #include "platform/temporary_folder.h"
+#include "project/project_documents.h"
 #include "reconstruction/splats/test_model.h"
 
 namespace torvane::pipeline {
@@ -203,6 +205,38 @@ TEST_F(Publication, SurvivesBeingKilledAtAnyMoment) {
     EXPECT_EQ(final_model(), new_model);
     EXPECT_EQ(platform::list_folder(project)->size(), 2u);
   }
+}
+
+TEST(PublicationRecord, LeavesBehindWhatWasEditedInALostModel) {
+  const platform::TemporaryFolder temporary;
+  setenv("XDG_DATA_HOME", (temporary.path() / "data").c_str(), 1);
+  const TestSource garden(temporary.path());
+  const project::ProjectPaths& paths = garden.paths;
+  const auto project = [&] { return *project::read_verified_metadata(paths.root, paths.id); };
+  const reconstruction::GaussianEditing edits{
+      .revision = 3, .source_splat_count = 1, .deleted_count = 1};
+  ASSERT_TRUE(project::update_project_metadata(paths.root, paths.id, [&](auto& metadata) {
+    metadata.editing = edits;
+    return Result<>();
+  }));
+  const auto record = [&] {
+    PipelineStateFile state = *load_pipeline_state(paths);
+    project::ProjectMetadata metadata = project();
+    PublicationTransaction transaction = **load_publication_transaction(paths.root);
+    transaction.phase = PublicationPhase::kCommitted;
+    EXPECT_TRUE(record_publication(paths, state, metadata, transaction));
+  };
+  record();
+  EXPECT_EQ(project().editing, edits) << "it is the same model, told again after a crash";
+
+  ASSERT_TRUE(platform::remove_file(paths.root / "final.ply"));
+  const Path candidate = paths.brush_dir / "final.ply.tmp";
+  TestSource::write(candidate, reconstruction::TestModel().add({}).add({}).text());
+  auto transaction =
+      prepare_publication(paths.root, {.file = candidate, .identity = {.attempt_id = "again"}}, {});
+  ASSERT_TRUE(transaction && publish_final_output(paths.root, *transaction, {}));
+  record();
+  EXPECT_EQ(project().editing, reconstruction::GaussianEditing());
 }
 
 }  // namespace
