@@ -241,7 +241,8 @@ ServiceResult<Value> create_from_path(const AgentContext& context, const Value& 
       request.preflight_id || request.input_source_identity || request.answers != tasks::Answers();
   GenerationPolicy policy;
   if (request.reshoot_options) policy.auto_retry_enabled = request.reshoot_options->allow_fallback;
-  request.generation_policy = TRY(current_policy(request.generation_policy.value_or(policy)));
+  request.generation_policy =
+      TRY(tasks::current_policy(request.generation_policy.value_or(policy)));
   const bool with_image_order = arguments.at("/reshoot_options/imageMatchingStrategy");
   auto answers = TRY(answers_of(request, with_image_order));
   auto intent = without_inspection(TRY(json::to_value(request)));
@@ -265,7 +266,8 @@ ServiceResult<Value> create_from_path(const AgentContext& context, const Value& 
 
 ServiceResult<Value> create_from_materials(const AgentContext& context, const Value& arguments) {
   const auto request = TRY(read_arguments<tasks::Create>(arguments));
-  const auto policy = TRY(current_policy(request.generation_policy.value_or(GenerationPolicy())));
+  const auto policy =
+      TRY(tasks::current_policy(request.generation_policy.value_or(GenerationPolicy())));
   const Value as_given = without_inspection(arguments);
   Value intent = as_given;
   intent.set("generation_policy", TRY(json::to_value(policy)));

@@ -79,7 +79,7 @@ ServiceResult<Inspection> inspect(const AgentContext& context, const tasks::Requ
                    .policy = request.generation_policy.value_or(presets::GenerationPolicy()),
                    .materials = std::get<pipeline::MaterialInputs>(inputs.value).items,
                    .quality = request.quality};
-  found.policy = TRY(presets::current_policy(found.policy));
+  found.policy = TRY(tasks::current_policy(found.policy));
   if (request.source_project_id)
     found.project = TRY(inspect_project(context, *request.source_project_id));
   process::RunContext run = context.caller().context();

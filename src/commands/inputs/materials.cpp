@@ -22,13 +22,26 @@ Result<MaterialAnalysis> look_at(const MaterialInput& material, const MaterialsQ
   return analysis;
 }
 
-// What doesn't depend on a single capture.
+bool has_vanished(const MaterialInput& material) {
+  return !std::ranges::all_of(pipeline::given_paths(material.source), [](const Path& path) {
+    return platform::real_path(path).has_value();
+  });
+}
+
+// What doesn't depend on a single capture. One that has vanished is refused where it is looked at.
 Result<std::vector<MaterialInput>> requested_materials(const MaterialsQuestion& question) {
-  TRY(pipeline::find_colmap_model_in_inputs(question.inputs));
-  TRY(pipeline::normalize_input_paths(question.inputs));
+  const auto* all = std::get_if<pipeline::MaterialInputs>(&question.inputs.value);
+  pipeline::GenerationInputs present = question.inputs;
+  if (all) std::erase_if(std::get<pipeline::MaterialInputs>(present.value).items, has_vanished);
+  const bool none_is_left =
+      all && !all->items.empty() && pipeline::primary_input_path(present).empty();
+  if (!none_is_left) {
+    TRY(pipeline::find_colmap_model_in_inputs(present));
+    TRY(pipeline::normalize_input_paths(present));
+  }
   TRY(presets::validate_generation_policy(
       question.generation_policy.value_or(presets::GenerationPolicy())));
-  return std::get<pipeline::MaterialInputs>(question.inputs.value).items;
+  return all->items;
 }
 
 }  // namespace

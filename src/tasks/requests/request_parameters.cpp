@@ -16,7 +16,7 @@ ServiceResult<GenerationPolicy> requested_policy(const Value& request) {
     const bool* allowed = fallback ? fallback->boolean() : nullptr;
     return GenerationPolicy{.auto_retry_enabled = !allowed || *allowed};
   }
-  return TRY(presets::current_policy(TRY(json::from_value<GenerationPolicy>(*saved))));
+  return tasks::current_policy(TRY(json::from_value<GenerationPolicy>(*saved)));
 }
 
 ServiceResult<> set_member(RequestParameters& request, std::string_view name,
@@ -34,6 +34,12 @@ ServiceResult<> set_member(RequestParameters& request, std::string_view name,
 }
 
 }  // namespace
+
+ServiceResult<GenerationPolicy> current_policy(const GenerationPolicy& wishes) {
+  auto policy = presets::current_policy(wishes);
+  if (!policy) return fail("INVALID_ARGUMENT", policy.error().detail());
+  return *policy;
+}
 
 ServiceResult<Value> normalize_request_generation_policy(const RequestParameters& request) {
   Value normal = request.value_or(json::Object());

@@ -14,6 +14,9 @@ namespace torvane::tasks {
 
 using RequestParameters = std::optional<json::Value>;
 
+// The same wishes by today's rules. INVALID_ARGUMENT when they are out of range.
+ServiceResult<presets::GenerationPolicy> current_policy(const presets::GenerationPolicy& wishes);
+
 // Refuses a policy out of range. The policy decides whether a reshoot may fall back.
 ServiceResult<json::Value> normalize_request_generation_policy(const RequestParameters& request);
 

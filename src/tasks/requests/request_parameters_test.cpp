@@ -32,7 +32,7 @@ TEST(RequestParameters, HaveOneForm) {
 
   EXPECT_EQ(normal("[]"), "INVALID_ARGUMENT: Invalid generation parameters");
   EXPECT_EQ(normal(R"({"generationPolicy":{"version":8}})"),
-            "TASK_ERROR: 外部进程执行失败：Invalid generation policy");
+            "INVALID_ARGUMENT: Invalid generation policy");
   EXPECT_THAT(normal(R"({"generationPolicy":{"fps":8}})"),
               testing::StartsWith("INVALID_DATA: unknown field `fps`"));
 }

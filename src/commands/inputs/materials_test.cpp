@@ -1,0 +1,50 @@
+#include "commands/inputs/materials.h"
+
+#include <gmock/gmock.h>
+
+#include "commands/test_program.h"
+#include "media/pictures/picture_fixtures.h"
+#include "platform/files.h"
+
+namespace torvane::commands {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+class Materials : public testing::Test {
+ protected:
+  Materials() {
+    EXPECT_TRUE(platform::create_folders(photos));
+    for (const char* name : {"1.jpg", "2.jpg"})
+      EXPECT_TRUE(platform::write_new_file(photos / name, media::fixtures::jpeg({64, 48})));
+  }
+  static std::string folder(std::string_view id, const Path& path) {
+    return fmt::format(R"({{"id":"{}","source":{{"kind":"imageFolder","path":"{}"}}}})", id,
+                       path.native());
+  }
+  std::string inspect(const std::string& items) {
+    return program
+        .call("inspect_material_inputs",
+              fmt::format(R"({{"quality":"fast","inputs":{{"mode":"materials","items":[{}]}}}})",
+                          items))
+        .body;
+  }
+
+  TestProgram program;
+  const Path photos = program.folder.path() / "photos", gone = program.folder.path() / "gone";
+};
+
+TEST_F(Materials, ThatHaveVanishedLeaveTheOthersUsable) {
+  const std::string both = inspect(folder("a", photos) + "," + folder("b", gone));
+  EXPECT_THAT(both, HasSubstr(R"("materials":[{"id":"a")"));
+  EXPECT_THAT(both, HasSubstr(R"("errors":{"b":")"));
+  EXPECT_THAT(inspect(folder("b", gone)), HasSubstr(R"("errors":{"b":")")) << "when all are gone";
+
+  EXPECT_THAT(inspect(""), Not(HasSubstr("errors")));
+  EXPECT_THAT(inspect(folder("a", photos) + "," + folder("b", photos)),
+              HasSubstr("素材存在重复输入，请移除重复项。"));
+}
+
+}  // namespace
+}  // namespace torvane::commands
