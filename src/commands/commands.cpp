@@ -143,6 +143,7 @@ const Command kCommands[] = {
     COMMAND(cancel_pipeline),
     COMMAND(cancel_shared_task),
     COMMAND(create_gui_task),
+    COMMAND(delete_shared_task),
     COMMAND(get_shared_task),
     COMMAND(get_shared_tasks),
     COMMAND(read_shared_task_logs),

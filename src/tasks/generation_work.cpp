@@ -1,7 +1,9 @@
 #include "tasks/generation_work.h"
 
-#include "json/json.h"
+#include "engines/graphics_cards/gpu_selection.h"
+#include "json/file.h"
 #include "pipeline/dispatch.h"
+#include "pipeline/estimates/remaining_time.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/request.h"
 #include "platform/files.h"
@@ -72,6 +74,17 @@ Result<project::ProjectPaths> open_project(const RunOrder& order,
   return pipeline::prepare_generation_request(TRY(generation_request(order, engines)), run);
 }
 
+Result<double> estimate_time(const TaskRecord& task, const engines::EnginePaths& engines,
+                             process::RunContext& run) {
+  const auto state =
+      TRY(json::read_file<pipeline::PipelineStateFile>(*task.project_path / "state.json"));
+  const auto cards = TRY(engines::detect_gpu_adapters(engines, false, run.cancel));
+  const auto* card = engines::find_selected_gpu(state.gpu_selection, cards);
+  const auto left = TRY(
+      pipeline::estimate_remaining_time(engines, state, card ? *card : cards.devices.front(), run));
+  return static_cast<double>(left.estimated_ms) / 1000;
+}
+
 }  // namespace
 
 Result<TaskServiceSetup> generation_setup(const Path& folder, const engines::EnginePaths& engines) {
@@ -99,6 +112,9 @@ Result<TaskServiceSetup> generation_setup(const Path& folder, const engines::Eng
         TRY(pipeline::confirm_reshoot(engines, request, inputs, run));
         return {};
       },
+      .estimate_time = [engines](
+                           const TaskRecord& task,
+                           process::RunContext& run) { return estimate_time(task, engines, run); },
       .shows_other_programs = same_path(folder, application)};
 }
 

@@ -14,6 +14,16 @@ std::optional<TaskRecord> TaskService::find_other_program(const Uuid& task_id) c
   return task;
 }
 
+// The one that runs. One that has ended is ours from then on: it may go on here.
+std::optional<TaskRecord> TaskService::other_programs_task() {
+  if (!setup_.shows_other_programs) return std::nullopt;
+  auto other = running_task_.read();
+  if (!other || store_.find(other->task_id)) return std::nullopt;
+  if (is_active(other->status)) return other;
+  take_over(*std::move(other));
+  return std::nullopt;
+}
+
 void TaskService::watch_other_programs() {
   bool active = false;
   uint64_t told = 0;  // the latest revision
@@ -38,9 +48,10 @@ void TaskService::watch_other_programs() {
 
 void TaskService::take_over(TaskRecord task) {
   const Uuid id = task.task_id;
-  store_.put(std::move(task));
   {
     std::lock_guard recovery(recovery_);
+    if (store_.find(id)) return;  // another thread was first
+    store_.put(std::move(task));
     doubtful_.push_back(id);
     repaired_ = false;
   }

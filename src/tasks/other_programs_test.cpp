@@ -63,5 +63,24 @@ TEST_F(Programs, SeeAndStopTheGenerationOfAnother) {
   EXPECT_EQ(window.list()->size(), 2u);
 }
 
+// It was killed, and the clock was set back since.
+TEST_F(Programs, GoOnWithWhatADeadOneHasLeft) {
+  TaskRecord left;
+  {
+    TaskService console(setup(road));
+    left = ended(console, console.create_and_start(request())->task_id);
+  }
+  left.status = TaskStatus::kRunning;
+  const RunningTaskFile file(folder / "application/generation.lock");
+  file.show(left);
+  std::filesystem::last_write_time(file.path(), std::filesystem::file_time_type::clock::now() + 1h);
+
+  TaskService window(desktop());
+  EXPECT_EQ(window.list()->at(0).status, TaskStatus::kInterrupted);
+  const auto continued = window.continue_run(left.task_id, *left.run_id);
+  ASSERT_TRUE(continued) << continued.error().text();
+  EXPECT_EQ(ended(window, left.task_id).status, TaskStatus::kCompleted);
+}
+
 }  // namespace
 }  // namespace torvane::tasks

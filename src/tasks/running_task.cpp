@@ -11,8 +11,12 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// A program that lives has written the file anew.
-constexpr auto kSilence = 10s;
+// A program that lives has written the file anew by then. When the clock was set back, that doesn't
+// show: the file seems to come from the future.
+bool is_silent(Time written) {
+  const auto age = now() - written;
+  return age < 0s || age > 3s;
+}
 
 const std::string kStop = "stop-run-";
 
@@ -47,10 +51,15 @@ std::optional<TaskRecord> RunningTaskFile::read() const {
   if (!status || !text) return std::nullopt;
   auto task = json::read<TaskRecord>(*text);
   if (!task) return std::nullopt;
-  if (is_active(task->status) && now() - status->modified > kSilence &&
+  if (is_active(task->status) && is_silent(status->modified) &&
       platform::FileLock::take(lock_, platform::LockWait::kNo))
     task->status = TaskStatus::kInterrupted;
   return *std::move(task);
+}
+
+void RunningTaskFile::forget(const Uuid& task_id) const {
+  if (const auto task = read(); task && task->task_id == task_id)
+    (void)platform::remove_file(task_);
 }
 
 Result<> RunningTaskFile::ask_to_stop(const Uuid& run_id) const {

@@ -18,6 +18,7 @@ class RunningTaskFile {
 
   // For all others. It stays there when it has ended. One whose program was killed is interrupted.
   std::optional<TaskRecord> read() const;
+  void forget(const Uuid& task_id) const;
   Result<> ask_to_stop(const Uuid& run_id) const;
   const Path& path() const { return task_; }  // changes with the record
 

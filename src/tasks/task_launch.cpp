@@ -142,6 +142,14 @@ ServiceResult<LaunchOutcome> TaskService::start(const Uuid& task_id, const Calle
   return launch(task_id, std::nullopt, caller);
 }
 
+ServiceResult<LaunchOutcome> TaskService::create_and_start(const TaskRequest& request,
+                                                           const Caller& caller) {
+  const Uuid task_id = TRY(create(request, caller)).task_id;
+  auto started = start(task_id, caller);
+  if (!started) (void)delete_task(task_id);
+  return started;
+}
+
 ServiceResult<LaunchOutcome> TaskService::continue_run(const Uuid& task_id, const Uuid& run_id,
                                                        const Caller& caller) {
   return launch(task_id, run_id, caller);
@@ -170,6 +178,8 @@ ServiceResult<LaunchOutcome> TaskService::launch(const Uuid& task_id,
                                                  const std::optional<Uuid>& after_run,
                                                  const Caller& caller) {
   TRY(recover_first());
+  // Its project may be back from the trash.
+  if (TRY(find(task_id)).project_deleted) TRY(adopt_projects());
   const auto launching = TRY(lock_unless_cancelled(launches_, caller.cancel));
   const std::optional<TaskRecord> before = store_.find(task_id);
   if (!before) return fail("TASK_NOT_FOUND", "任务不存在");
@@ -240,6 +250,8 @@ ServiceResult<> TaskService::begin(const std::shared_ptr<Run>& run, const TaskRe
   std::unique_lock slot(mutex_);
   run_ = run;
   slot.unlock();
+  // Whoever cancelled the task before there was a run to tell.
+  if (store_.find(run->task_id)->status == TaskStatus::kCancelling) run->context.cancel.cancel();
   try {
     worker_ = std::jthread([this, run, order] { work(run, order); });
   } catch (const std::system_error& error) {  // the system gives no more threads

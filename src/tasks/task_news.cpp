@@ -35,6 +35,14 @@ void TaskNews::add_change(const Uuid& task) {
   news_.notify_all();
 }
 
+void TaskNews::add_end(TaskRecord task) {
+  std::lock_guard lock(mutex_);
+  if (followers_.empty()) return;
+  gone_.push_back(std::move(task));
+  urgent_ = true;
+  news_.notify_all();
+}
+
 void TaskNews::add_event(const activity::PipelineEvent& event) {
   std::lock_guard lock(mutex_);
   if (followers_.empty() || !event.task_id) return;
@@ -44,12 +52,14 @@ void TaskNews::add_event(const activity::PipelineEvent& event) {
 
 void TaskNews::work(const std::stop_token& over) {
   std::unique_lock lock(mutex_);
-  while (news_.wait(lock, over, [&] { return !pending_.empty(); })) {
+  while (news_.wait(lock, over, [&] { return !pending_.empty() || !gone_.empty(); })) {
     news_.wait_for(lock, over, 250ms, [&] { return urgent_; });
     urgent_ = false;
     Pending pending = std::exchange(pending_, {});
+    const std::vector<TaskRecord> gone = std::exchange(gone_, {});
     lock.unlock();
     tell(std::move(pending));
+    for (const TaskRecord& task : gone) tell({task});
     lock.lock();
   }
 }
@@ -59,11 +69,14 @@ void TaskNews::tell(Pending pending) {
     std::optional<TaskRecord> task = find_(id);
     if (!task) continue;
     auto contents = events.take(task->run_id);
-    const TaskUpdate update{*std::move(task), std::move(contents.events), contents.dropped};
-    for (const auto& follower : followers()) {
-      std::lock_guard calls(follower->calls);
-      if (!follower->gone) follower->listener(update);
-    }
+    tell({*std::move(task), std::move(contents.events), contents.dropped});
+  }
+}
+
+void TaskNews::tell(const TaskUpdate& update) {
+  for (const auto& follower : followers()) {
+    std::lock_guard calls(follower->calls);
+    if (!follower->gone) follower->listener(update);
   }
 }
 

@@ -28,7 +28,8 @@ class TaskNews {
   using Following = std::shared_ptr<const void>;
   [[nodiscard]] Following follow(TaskListener listener);
 
-  void add_change(const Uuid& task);                     // told at once
+  void add_change(const Uuid& task);  // told at once
+  void add_end(TaskRecord task);      // the last that is heard of a task that is gone
   void add_event(const activity::PipelineEvent& event);  // with all others of a quarter of a second
 
  private:
@@ -37,6 +38,7 @@ class TaskNews {
 
   void work(const std::stop_token& over);
   void tell(Pending pending);
+  void tell(const TaskUpdate& update);
   std::vector<std::shared_ptr<Follower>> followers();
 
   const Find find_;
@@ -44,6 +46,7 @@ class TaskNews {
   std::condition_variable_any news_;
   std::vector<std::weak_ptr<Follower>> followers_;
   Pending pending_;
+  std::vector<TaskRecord> gone_;
   bool urgent_ = false;
 
   std::jthread thread_;

@@ -110,6 +110,7 @@ void TaskService::work(const std::shared_ptr<Run>& run, const RunOrder& order) {
   const auto result = [&]() -> Result<PipelineResult> {
     try {
       const std::jthread attendant([&](const std::stop_token& over) { attend(*run, over); });
+      const std::jthread forecaster([&](const std::stop_token& over) { foresee(*run, over); });
       const auto scope = presets::enter_config_scope(
           presets::resolve_saved_pipeline_config(order.task.configuration));
       return setup_.work(order, run->context);
@@ -166,12 +167,32 @@ void TaskService::attend(Run& run, const std::stop_token& over) {
   }
 }
 
+// Each stage knows better than the one before what is left. Looking at captures may take a while.
+void TaskService::foresee(Run& run, const std::stop_token& over) {
+  if (!setup_.estimate_time) return;
+  process::RunContext look{.cancel = run.context.cancel.child()};
+  const std::stop_callback end(over, [&] { look.cancel.cancel(); });
+  std::optional<PipelineStage> known;
+  std::unique_lock lock(run.mutex);
+  while (run.news.wait(lock, over, [&] { return run.stage != known; })) {
+    const PipelineStage stage = run.stage;
+    known = stage;
+    lock.unlock();
+    const auto task = store_.find(run.task_id);
+    if (task && task->project_path)
+      if (const auto seconds = setup_.estimate_time(*task, look))
+        run.forecast.expect(stage, *seconds);
+    lock.lock();
+  }
+}
+
 void TaskService::apply(Run& run, PipelineEvent event) {
   bool urgent = false, applied = false;
   store_.change(run.task_id, [&](TaskRecord& task) {
     if (task.run_id != run.run_id || !is_active(task.status)) return;
     applied = true;
     urgent = apply_event(task, event);
+    task.eta_seconds = run.forecast.seconds_left(event);
     if (event.runtime && event.engine == PipelineEngine::kBrush)
       note_training(task.runs.back(), event);
   });
@@ -182,6 +203,7 @@ void TaskService::apply(Run& run, PipelineEvent event) {
   {
     std::lock_guard lock(run.mutex);
     run.unsaved = true;
+    run.stage = event.stage;
     if (event.acceleration) run.acceleration = event.acceleration;
   }
   if (urgent || event.level == activity::EventLevel::kError) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "activity/journal.h"
+#include "pipeline/estimates/run_forecast.h"
 #include "pipeline/run/progress.h"
 #include "platform/file_lock.h"
 #include "tasks/task_service.h"
@@ -21,12 +22,14 @@ struct TaskService::Run {
   activity::ActivityJournal journal;
   process::RunContext context;
   pipeline::RunProgress progress;
+  pipeline::RunForecast forecast;
   std::vector<std::unique_ptr<RunObserver>> observers;
 
   std::mutex mutex;  // over the members below
   std::condition_variable_any news;
   bool unsaved = false;
   bool urgent = false;  // a new status or stage: saved at once
+  PipelineStage stage = PipelineStage::kCreated;
   std::shared_ptr<const process::ColmapAccelerationStatus> acceleration;
 };
 

@@ -33,31 +33,27 @@ TaskNews::Following TaskService::follow(TaskListener listener) {
   return news_.follow(std::move(listener));
 }
 
-// Until it is one of ours.
-std::optional<TaskRecord> TaskService::other_programs_task() const {
-  if (!setup_.shows_other_programs) return std::nullopt;
-  auto other = running_task_.read();
-  return other && !store_.find(other->task_id) ? std::move(other) : std::nullopt;
-}
-
 ServiceResult<std::vector<TaskRecord>> TaskService::list() {
   TRY(recover());
+  auto other = other_programs_task();
   std::vector<TaskRecord> tasks = store_.all();
-  if (auto other = other_programs_task()) tasks.push_back(*std::move(other));
+  if (other) tasks.push_back(*std::move(other));
   sort_tasks_newest_first(tasks);
   return tasks;
 }
 
 ServiceResult<TaskRecord> TaskService::find(const Uuid& task_id) {
   TRY(recover());
-  if (auto task = store_.find(task_id)) return *std::move(task);
-  if (auto task = find_other_program(task_id)) return *std::move(task);
-  return fail("TASK_NOT_FOUND", "任务不存在");
+  std::optional<TaskRecord> task = store_.find(task_id);
+  if (!task) task = other_programs_task();
+  if (!task) task = store_.find(task_id);  // it has just become ours
+  if (!task || task->task_id != task_id) return fail("TASK_NOT_FOUND", "任务不存在");
+  return *std::move(task);
 }
 
 ServiceResult<std::optional<TaskRecord>> TaskService::find_active() {
   TRY(recover());
-  if (auto other = other_programs_task(); other && is_active(other->status)) return other;
+  if (auto other = other_programs_task()) return other;
   return store_.find_if([](const TaskRecord& task) { return is_active(task.status); });
 }
 
@@ -71,8 +67,9 @@ ServiceResult<std::map<Uuid, TaskStatus>> TaskService::project_tasks() {
     const auto [known, is_new] = newest.try_emplace(*task.project_id, found);
     if (!is_new && known->second.first < found.first) known->second = found;
   };
+  const auto other = other_programs_task();
   store_.for_each(look);
-  if (const auto other = other_programs_task()) look(*other);
+  if (other) look(*other);
   std::map<Uuid, TaskStatus> statuses;
   for (const auto& [project, task] : newest) statuses.emplace(project, task.second);
   return statuses;
@@ -106,7 +103,7 @@ ServiceResult<TaskRecord> TaskService::cancel(const Uuid& task_id, const Uuid& r
 
 ServiceResult<> TaskService::select_gpu(const Uuid& task_id,
                                         const process::GpuSelection& selection) {
-  TRY(recover());
+  TRY(find(task_id));
   const json::Value value = TRY(json::to_value(selection));
   std::lock_guard launches(launches_);
   ServiceResult<> selected = fail("TASK_NOT_FOUND", "Task does not exist");

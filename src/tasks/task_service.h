@@ -39,12 +39,16 @@ using InputCheck = std::function<Result<>(const pipeline::GenerationInputs&,
 using ReshootCheck = std::function<Result<>(
     const pipeline::ReshootRequest&, const pipeline::GenerationInputs&, process::RunContext&)>;
 
+// How many seconds a run will still take, by what its project says now.
+using TimeEstimate = std::function<Result<double>(const TaskRecord&, process::RunContext&)>;
+
 struct TaskServiceSetup {
   Path folder;           // where tasks.json lies; one program at a time uses it
   Path generation_lock;  // the same file for all programs
   RunWork work;
   InputCheck check_inputs;
   ReshootCheck check_reshoot;
+  TimeEstimate estimate_time = {};  // without one there is no forecast
   // Each of them gets every run.
   std::vector<ObserveRun> observers = {};
   // The generation of another program is listed, followed and stopped like an own one, and becomes
@@ -96,6 +100,9 @@ class TaskService {
   ServiceResult<TaskRecord> create(const TaskRequest& request, const Caller& caller = {});
   // The first run. Starting a second time changes nothing.
   ServiceResult<LaunchOutcome> start(const Uuid& task_id, const Caller& caller = {});
+  // Both at once. Nothing is left of a task that can't start.
+  ServiceResult<LaunchOutcome> create_and_start(const TaskRequest& request,
+                                                const Caller& caller = {});
   // A new run after one that failed, was cancelled or interrupted. The run is the last that the
   // caller knows of.
   ServiceResult<LaunchOutcome> continue_run(const Uuid& task_id, const Uuid& run_id,
@@ -116,6 +123,8 @@ class TaskService {
   // program still has open of it, or refuses.
   ServiceResult<> delete_project(const Uuid& project_id,
                                  const std::function<ServiceResult<>()>& release = {});
+  // Forgets a task that has no project: it was never started, or ended before it had one.
+  ServiceResult<> delete_task(const Uuid& task_id);
 
   // No generation begins until the handle is gone, whichever program asks; who asks this service is
   // refused with these words. Fails while one runs.
@@ -129,8 +138,6 @@ class TaskService {
 
  private:
   struct Run;
-
-  std::optional<TaskRecord> other_programs_task() const;
 
   // Reads tasks.json once, and brings it up to date as soon as no other program generates. The
   // second one also waits where another thread is doing that.
@@ -150,6 +157,7 @@ class TaskService {
   ServiceResult<> adopt_project(const Uuid& id, const Path& folder);
 
   std::optional<TaskRecord> find_other_program(const Uuid& task_id) const;
+  std::optional<TaskRecord> other_programs_task();
   void watch_other_programs();
   void take_over(TaskRecord task);
 
@@ -161,6 +169,7 @@ class TaskService {
   void register_log(Run& run, activity::RegisteredLog log);
   void work(const std::shared_ptr<Run>& run, const RunOrder& order);
   void attend(Run& run, const std::stop_token& over);
+  void foresee(Run& run, const std::stop_token& over);
   void apply(Run& run, activity::PipelineEvent event);
   void apply(Run& run, const process::ProcessEvent& event);
   void finish(Run& run, const Result<pipeline::PipelineResult>& result);

@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <future>
 #include <random>
 
 #include "activity/journal.h"
@@ -140,6 +141,39 @@ TEST_F(Tasks, WrongMomentsAreRefused) {
   EXPECT_TRUE(tasks.start(second)->started);
 }
 
+// Between the moment when others see the run and the one when it can be told, it is saved.
+TEST_F(Tasks, CanBeCancelledAsSoonAsTheyAreSeenToRun) {
+  TaskService tasks(setup([](const RunOrder&, RunContext& run) -> Result<PipelineResult> {
+    if (run.cancel.wait_for(std::chrono::seconds(10))) return fail(Error::cancelled());
+    return PipelineResult{};
+  }));
+  for (int i = 0; i < 20; ++i) {
+    const Uuid id = tasks.create(request())->task_id;
+    const std::jthread canceller([&] {
+      std::optional<Uuid> run;
+      while (!run) run = tasks.find(id)->run_id;
+      EXPECT_TRUE(tasks.cancel(id, *run));
+    });
+    ASSERT_TRUE(tasks.start(id));
+    EXPECT_EQ(ended(tasks, id).status, TaskStatus::kCancelled);
+  }
+}
+
+TEST_F(Tasks, WithoutAProjectCanBeForgotten) {
+  TaskService tasks(setup(
+      [](const RunOrder&, RunContext&) -> Result<PipelineResult> { return fail("No engine"); }));
+  std::promise<TaskRecord> last;
+  const auto following = tasks.follow([&](const TaskUpdate& update) {
+    if (update.task.project_deleted) last.set_value(update.task);
+  });
+  const Uuid id = tasks.create_and_start(request())->task_id;
+  EXPECT_EQ(ended(tasks, id).status, TaskStatus::kFailed);
+  EXPECT_TRUE(tasks.delete_task(id));
+  EXPECT_EQ(last.get_future().get().task_id, id);
+  EXPECT_EQ(code(tasks.find(id)), "TASK_NOT_FOUND");
+  EXPECT_TRUE(tasks.delete_task(id)) << "once is enough";
+}
+
 TEST_F(Tasks, FailuresAreKept) {
   const auto run_with = [&](RunWork work) {
     TaskService tasks(setup(std::move(work)));
@@ -225,7 +259,7 @@ TEST_F(Tasks, WhatCannotBecomeATaskIsRefused) {
          r.parameters = value(R"({"generationPolicy": {"version": 8,
                                               "autoRetryEnabled": true}})");
        },
-       "TASK_ERROR"},
+       "INVALID_ARGUMENT"},
       {[](auto& r) { r.parameters = value(R"({"inputs": {"mode": "materials", "items": []}})"); },
        "UNSUPPORTED_INPUT"},
       {[](auto& r) { r.parameters = value(R"({"inputs": 1})"); }, "INVALID_DATA"},
@@ -366,6 +400,8 @@ TEST_F(Tasks, GenerationsOfAllProgramsExcludeEachOther) {
   EXPECT_EQ(code(refused), "TASK_BUSY");
   EXPECT_THAT(refused.error().message, HasSubstr("Generation execution is locked: "));
   EXPECT_EQ(tasks.find(id)->status, TaskStatus::kCreated);
+  EXPECT_EQ(code(tasks.create_and_start(request())), "TASK_BUSY");
+  EXPECT_EQ(tasks.list()->size(), 1u) << "nothing is left of a start that was refused";
 }
 
 // Two programs that go step by step together.

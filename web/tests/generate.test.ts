@@ -1,4 +1,5 @@
 // From a drop to a model, as people do it.
+import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { calls, drop, happen, sent, update_task, use_browser, with_window } from './window';
 
@@ -153,6 +154,34 @@ test('a generation that was just started can be deleted, and its page goes with 
     await page.getByRole('button', { name: 'Delete…' }).click();
     await page.getByRole('button', { name: 'Delete', exact: true }).click();
     await page.getByText('Drop a video or photos here').waitFor();
+  }));
+
+test('a stopped generation goes on with the card that is shown', async () => {
+  const card = async (page: Page) => (await sent(page, 'resume_gui_task')).gpuSelection.localDeviceId;
+  await with_window({ scene: 'stopped_on_the_other_card' }, async (page) => {
+    await page.getByRole('option', { name: 'Courtyard walk' }).click();
+    expect(await page.getByLabel('Graphics card').inputValue()).toBe('radeon-780m');
+    await page.getByRole('button', { name: 'Continue' }).click();
+    await page.getByRole('button', { name: 'Stop' }).waitFor();
+    expect(await card(page)).toBe('radeon-780m');
+  });
+  await with_window({ scene: 'lost_card' }, async (page) => {
+    await page.getByRole('option', { name: 'Courtyard walk' }).click();
+    await page.getByRole('button', { name: 'Continue' }).click();
+    await page.getByRole('button', { name: 'Stop' }).waitFor();
+    expect(await card(page)).toBe('geforce-4070');
+    expect(await sent(page, 'get_gpu_settings')).toEqual({ refresh: true });
+  });
+});
+
+test('a generation that ended before it had a project is there, and can be deleted', () =>
+  with_window({ scene: 'ended_early' }, async (page) => {
+    await page.getByRole('option', { name: 'Courtyard walk' }).click();
+    await page.getByRole('button', { name: 'Continue' }).waitFor();
+    await page.getByRole('button', { name: 'Delete…' }).click();
+    await page.getByRole('button', { name: 'Delete', exact: true }).click();
+    await page.getByText('Drop a video or photos here').waitFor();
+    expect(await page.getByRole('option', { name: 'Courtyard walk' }).count()).toBe(0);
   }));
 
 test('a report is shown before it is sent', () =>

@@ -111,4 +111,7 @@ test('models whose drive is away are not gone without a word', () =>
   with_window({ scene: 'drive_away' }, async (page) => {
     await page.getByText("can't be found: /home/ann/Documents/Torvane").waitFor();
     await take_picture(page, 'drive-away');
+    await page.getByRole('button', { name: 'Settings' }).click();
+    await page.getByRole('button', { name: 'Change…' }).click();
+    await expect.poll(() => page.getByText("can't be found").count()).toBe(0);
   }));

@@ -5,13 +5,8 @@
 
 namespace torvane::merivon {
 
-struct Forecast {
-  uint64_t milliseconds = 0;
-  std::string sentence;
-};
-
-// `project_pictures` are those of the finished project that the captures are added to.
-Forecast forecast(const Captures& captures, uint64_t project_pictures,
-                  const process::TrainerGpuDevice& card);
+// A sentence. `project_pictures` are those of the finished project that the captures are added to.
+std::string forecast(const Captures& captures, uint64_t project_pictures,
+                     const process::TrainerGpuDevice& card);
 
 }  // namespace torvane::merivon

@@ -73,7 +73,7 @@ Result<tasks::TaskRequest> task_request(const Generate& request, const Captures&
 }
 
 // The task as it has ended, or as it was when the user interrupted it.
-Result<TaskRecord> run_task(const tasks::TaskRequest& request, const Forecast& forecast,
+Result<TaskRecord> run_task(const tasks::TaskRequest& request, const std::string& time,
                             const Console& console) {
   const Path folder = request.projects_root / ".cli-task-records";
   const std::string place = "path=" + shown(folder);
@@ -81,18 +81,17 @@ Result<TaskRecord> run_task(const tasks::TaskRequest& request, const Forecast& f
   setup.records_name = "CLI task records";
   tasks::TaskService tasks(std::move(setup));
   const tasks::Caller caller{.cancel = console.run.cancel, .progress = console.run.progress};
-  const TaskRecord created =
-      TRY_CONTEXT(for_console(tasks.create(request, caller), console), place);
-  TRY_CONTEXT(for_console(tasks.start(created.task_id, caller), console), place);
+  const Uuid id =
+      TRY_CONTEXT(for_console(tasks.create_and_start(request, caller), console), place).task_id;
 
-  console.progress.say(forecast.sentence);
-  GenerationView view(console.progress, forecast.milliseconds);
+  console.progress.say(time);
+  GenerationView view(console.progress);
   for (;;) {
-    TaskRecord task = TRY(for_console(tasks.find(created.task_id), console));
+    TaskRecord task = TRY(for_console(tasks.find(id), console));
     view.show(task);
     if (!tasks::is_active(task.status) && !tasks.is_running()) return task;
     // The service ends the run and its engines when it goes. The project may be new since.
-    if (console.run.cancel.wait_for(250ms)) return tasks.find(created.task_id).value_or(task);
+    if (console.run.cancel.wait_for(250ms)) return tasks.find(id).value_or(task);
   }
 }
 
@@ -179,8 +178,8 @@ Result<Output> generate(const Generate& request, const Console& console) {
   const Path projects_root =
       TRY(platform::absolute_path(request.projects_root.value_or(settings.projects_root)));
   const auto task = TRY(task_request(request, captures, reshoot.options, selection, projects_root));
-  const Forecast time = forecast(captures, reshoot.project_pictures,
-                                 *engines::find_selected_gpu(selection, gpu.cards));
+  const std::string time = forecast(captures, reshoot.project_pictures,
+                                    *engines::find_selected_gpu(selection, gpu.cards));
   return outcome(TRY(run_task(task, time, console)), console);
 }
 

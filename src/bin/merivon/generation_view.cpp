@@ -39,20 +39,6 @@ std::string_view shown_stage(PipelineStage stage) {
   return "";
 }
 
-// The trainer knows it best. Before it begins, how fast the run has been says little about its
-// longest part.
-std::optional<double> remaining_seconds(const tasks::TaskRecord& task, uint64_t expected_ms) {
-  if (task.stage > PipelineStage::kTrainingSplats) return task.eta_seconds;
-  if (task.stage == PipelineStage::kTrainingSplats && task.runtime && task.runtime->training) {
-    const auto& training = *task.runtime->training;
-    if (training.remaining_seconds) return training.remaining_seconds;
-    if (training.total && training.iteration == training.total) return task.eta_seconds;
-  }
-  if (expected_ms > task.elapsed_ms)
-    return static_cast<double>(expected_ms - task.elapsed_ms) / 1000;
-  return task.eta_seconds;
-}
-
 }  // namespace
 
 std::string GenerationView::living_line(const tasks::TaskRecord& task) const {
@@ -61,9 +47,9 @@ std::string GenerationView::living_line(const tasks::TaskRecord& task) const {
                   for_reader(shown_stage(task.stage.value_or(PipelineStage::kCreated))));
   if (task.current && task.unit)
     line += ", " + shown_count(*task.current, task.total.value_or(0), *task.unit);
-  if (const auto seconds = remaining_seconds(task, expected_ms_))
-    line += ", " + for_reader(fmt::format("{} left",
-                                          shown_duration(static_cast<uint64_t>(*seconds * 1000))));
+  if (task.eta_seconds)
+    line += ", " + for_reader(fmt::format(
+                       "{} left", shown_duration(static_cast<uint64_t>(*task.eta_seconds * 1000))));
   return line;
 }
 

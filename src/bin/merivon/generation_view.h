@@ -9,9 +9,7 @@ namespace torvane::merivon {
 
 class GenerationView {
  public:
-  // Who waits was told that it takes about so long.
-  GenerationView(ProgressLine& line, uint64_t expected_ms)
-      : line_(line), expected_ms_(expected_ms) {}
+  explicit GenerationView(ProgressLine& line) : line_(line) {}
 
   // To be called again and again with the task as it is now.
   void show(const tasks::TaskRecord& task);
@@ -23,7 +21,6 @@ class GenerationView {
   std::string living_line(const tasks::TaskRecord& task) const;
 
   ProgressLine& line_;
-  const uint64_t expected_ms_;
   uint64_t told_ = 0;  // the last event
   PipelineStage stage_ = PipelineStage::kCreated;
   uint64_t stage_start_ms_ = 0;

@@ -17,9 +17,8 @@ JSON_RECORD(StartGuiInputs, required("inputs", &StartGuiInputs::inputs),
             optional("generationPolicy", &StartGuiInputs::generation_policy));
 
 ServiceResult<TaskStartReply> start_gui_inputs(Services& services, const StartGuiInputs& request) {
-  const auto policy = request.generation_policy.value_or(presets::GenerationPolicy());
-  if (const auto valid = presets::validate_generation_policy(policy); !valid)
-    return fail("INVALID_ARGUMENT", valid.error().detail());
+  const auto policy =
+      TRY(tasks::current_policy(request.generation_policy.value_or(presets::GenerationPolicy())));
   TRY(services.imports.check_none_runs());  // before there is a task that can't begin
   const auto settings = TRY(project::load_app_settings());
   auto parameters = TRY(tasks::request_parameters({.inputs = request.inputs,
@@ -27,15 +26,14 @@ ServiceResult<TaskStartReply> start_gui_inputs(Services& services, const StartGu
                                                    .source_project = request.source_project_id,
                                                    .reshoot = request.reshoot_options,
                                                    .gpu = request.gpu_selection}));
-  const tasks::TaskRecord task = TRY(services.tasks.create(
+  return start_reply(TRY(services.tasks.create_and_start(
       {.source = "gui",
        .input_path = pipeline::primary_input_path(request.inputs),
        .projects_root = request.projects_root.value_or(settings.projects_root),
        .parameters = std::move(parameters),
        .task_id = request.workspace_task_id,
        .quality = request.quality,
-       .planner_enabled = settings.planner_enabled}));
-  return start_reply(TRY(services.tasks.start(task.task_id)));
+       .planner_enabled = settings.planner_enabled})));
 }
 
 }  // namespace torvane::commands

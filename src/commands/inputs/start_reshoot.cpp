@@ -43,15 +43,14 @@ ServiceResult<TaskStartReply> start_gui_reshoot(Services& services, const StartR
                                                    .source_project = source,
                                                    .reshoot = request.reshoot_options,
                                                    .gpu = request.gpu_selection}));
-  const auto task =
-      TRY(services.tasks.create({.source = "gui",
-                                 .input_path = request.reshoot_path,
-                                 .projects_root = request.projects_root,
-                                 .parameters = std::move(parameters),
-                                 .task_id = task_id,
-                                 .quality = request.quality.value_or(Quality::kBalanced),
-                                 .planner_enabled = request.planner_enabled.value_or(true)}));
-  return start_reply(TRY(services.tasks.start(task.task_id)));
+  return start_reply(TRY(services.tasks.create_and_start(
+      {.source = "gui",
+       .input_path = request.reshoot_path,
+       .projects_root = request.projects_root,
+       .parameters = std::move(parameters),
+       .task_id = task_id,
+       .quality = request.quality.value_or(Quality::kBalanced),
+       .planner_enabled = request.planner_enabled.value_or(true)})));
 }
 
 PipelineAnswer start_incremental_reshoot_pipeline(Services& services, const StartReshoot& start) {

@@ -43,17 +43,15 @@ std::expected<Uuid, SafePipelineError> start(Services& services, const StartPipe
   if (const auto free = services.imports.check_none_runs(); !free) return refuse(free.error());
   const auto task_id = workspace_task_id(request.workspace_task_id);
   if (!task_id) return refuse(task_id.error());
-  const auto task =
-      services.tasks.create({.source = "gui",
-                             .input_path = request.path,
-                             .projects_root = request.projects_root,
-                             .task_id = *task_id,
-                             .quality = request.quality,
-                             .planner_enabled = request.planner_enabled.value_or(true)});
-  if (!task) return answer(task.error());
-  const auto run = services.tasks.start(task->task_id);
+  const auto run =
+      services.tasks.create_and_start({.source = "gui",
+                                       .input_path = request.path,
+                                       .projects_root = request.projects_root,
+                                       .task_id = *task_id,
+                                       .quality = request.quality,
+                                       .planner_enabled = request.planner_enabled.value_or(true)});
   if (!run) return answer(run.error());
-  return task->task_id;
+  return run->task_id;
 }
 
 }  // namespace

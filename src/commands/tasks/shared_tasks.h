@@ -5,12 +5,14 @@
 
 namespace torvane::commands {
 
-struct GetSharedTask {
+struct OneTask {
   Uuid task_id;
   static const json::Type& json();
 };
 
 ServiceResult<std::vector<tasks::TaskRecord>> get_shared_tasks(Services& services);
-ServiceResult<tasks::TaskRecord> get_shared_task(Services& services, const GetSharedTask& request);
+ServiceResult<tasks::TaskRecord> get_shared_task(Services& services, const OneTask& request);
+// One that has no project; others go with theirs.
+ServiceResult<> delete_shared_task(Services& services, const OneTask& request);
 
 }  // namespace torvane::commands

@@ -22,6 +22,7 @@ JSON_RECORD(
     required("planner_enabled", &TaskUpdateView::planner_enabled),
     nullable("generation_policy", &TaskUpdateView::generation_policy),
     required("automatically_retried", &TaskUpdateView::automatically_retried),
+    optional("gpu_selection", &TaskUpdateView::gpu_selection),
     required("projects_root", &TaskUpdateView::projects_root),
     required("status", &TaskUpdateView::status), nullable("stage", &TaskUpdateView::stage),
     nullable("substage", &TaskUpdateView::substage),

@@ -3,24 +3,26 @@
 #include <cmath>
 
 #include "base/numbers.h"
+#include "pipeline/estimates/run_forecast.h"
 
 namespace torvane::pipeline {
 namespace {
 
-struct Progress {
-  std::string_view next;  // the step that the run goes on with
-  double finished = 0;    // share of the whole
+// That the run goes on with.
+struct Step {
+  std::string_view name;
+  PipelineStage stage;
 };
 
-Progress progress_of(const PipelineStateFile& state) {
+Step next_step(const PipelineStateFile& state) {
   const bool has_frames = (state.frames && state.frames->extracted_frames.value_or(0) > 0) ||
                           (state.inputs && state.inputs->prepared);
-  if (state.brush_complete) return {"结果发布", 0.98};
-  if (state.reconstruction_complete) return {"Brush 训练", 0.6};
-  if (state.matching_complete) return {"相机重建", 0.45};
-  if (state.features_complete) return {"顺序匹配", 0.32};
-  if (has_frames) return {"特征提取", 0.2};
-  return {"画面提取", 0};
+  if (state.brush_complete) return {"结果发布", PipelineStage::kExporting};
+  if (state.reconstruction_complete) return {"Brush 训练", PipelineStage::kTrainingSplats};
+  if (state.matching_complete) return {"相机重建", PipelineStage::kReconstructing};
+  if (state.features_complete) return {"顺序匹配", PipelineStage::kMatching};
+  if (has_frames) return {"特征提取", PipelineStage::kExtractingFeatures};
+  return {"画面提取", PipelineStage::kCreated};
 }
 
 // What the run has found out, else what is found now.
@@ -56,12 +58,12 @@ Result<RuntimeEstimate> estimate_remaining_time(const engines::EnginePaths& engi
                                                      state.brush_training.resolved);
   if (!estimate) return fail("The saved task inputs are missing");
 
-  const Progress progress = progress_of(state);
+  const Step next = next_step(state);
   for (uint64_t* time :
        {&estimate->estimated_ms, &estimate->lower_bound_ms, &estimate->upper_bound_ms})
     *time = std::max<uint64_t>(
-        1000, to_count(std::round(static_cast<double>(*time) * (1 - progress.finished))));
-  estimate->basis = fmt::format("{}；从{}继续", estimate->basis, progress.next);
+        1000, to_count(std::round(static_cast<double>(*time) * (1 - share_before(next.stage)))));
+  estimate->basis = fmt::format("{}；从{}继续", estimate->basis, next.name);
   return *estimate;
 }
 

@@ -1,5 +1,5 @@
 // Projects without a task: made before there were tasks, by the console while no other program ran,
-// or on another machine.
+// on another machine, or back from the trash.
 #include "base/log.h"
 #include "base/text.h"
 #include "json/json.h"
@@ -8,6 +8,7 @@
 #include "pipeline/state/run_documents.h"
 #include "platform/random.h"
 #include "presets/current_config.h"
+#include "project/catalog.h"
 #include "tasks/actual_configuration.h"
 #include "tasks/generation_lock.h"
 #include "tasks/projects/project_end.h"
@@ -106,6 +107,7 @@ Result<TaskRecord> describe_task(const project::ProjectPaths& paths, const Pipel
 
 // A task that lost its project, and has it again.
 void take_project(TaskRecord& task, const TaskRecord& found) {
+  task.project_deleted = false;
   task.project_id = found.project_id;
   task.project_path = found.project_path;
   task.status = found.status;
@@ -123,14 +125,29 @@ void take_project(TaskRecord& task, const TaskRecord& found) {
   task.runs.back().logs.insert(logs.begin(), logs.end());
 }
 
+// The catalog has forgotten a project that went to the trash, and finds by itself only those that
+// come back to the usual folder.
+void look_where_it_was(const project::ProjectCreationIntent& project) {
+  if (!project::find_index_entry(project.project_id) &&
+      project::read_verified_metadata(project.project_path, project.project_id))
+    (void)project::upsert_indexed_project(project.project_id, project.project_path);
+}
+
 }  // namespace
 
 ServiceResult<> TaskService::adopt_projects() {
   TRY(recover_first());
+  std::vector<project::ProjectCreationIntent> deleted;
+  store_.for_each([&](const TaskRecord& task) {
+    if (task.project_deleted && task.creation_intent) deleted.push_back(*task.creation_intent);
+  });
+  std::ranges::for_each(deleted, look_where_it_was);
   const auto overview = TRY(pipeline::build_project_overview());
   for (const pipeline::ProjectSummary& summary : overview.projects) {
     std::lock_guard launches(launches_);
-    const auto knows = [&](const TaskRecord& task) { return task.project_id == summary.id; };
+    const auto knows = [&](const TaskRecord& task) {
+      return task.project_id == summary.id && !task.project_deleted;
+    };
     if (store_.find_if(knows)) continue;
     // A project that is "running" may be just that, in another program.
     std::optional<platform::FileLock> generation;
@@ -151,7 +168,11 @@ ServiceResult<> TaskService::adopt_project(const Uuid& id, const Path& folder) {
   const auto state = pipeline::load_pipeline_state(paths);
   if (!state) return {};  // an imported model, or too old for its generation to go on
   const auto project = TRY(project::read_verified_metadata(folder, id));
-  const TaskRecord found = TRY(describe_task(paths, *state, project));
+  TaskRecord found = TRY(describe_task(paths, *state, project));
+  // The project was in the trash.
+  const auto earlier =
+      store_.find_if([&](const TaskRecord& task) { return task.project_id == id; });
+  if (earlier) found.task_id = earlier->task_id;
   settle_project(found);
   bool busy = false;
   const bool known = store_.change(found.task_id, [&](TaskRecord& task) {

@@ -1,9 +1,11 @@
+#include "base/log.h"
 #include "json/file.h"
 #include "platform/trash.h"
 #include "project/catalog.h"
 #include "project/folders.h"
 #include "project/project_metadata.h"
 #include "tasks/generation_lock.h"
+#include "tasks/records/task_order.h"
 #include "tasks/task_service.h"
 
 namespace torvane::tasks {
@@ -26,15 +28,19 @@ Result<std::vector<Path>> folders_of(const Uuid& id, const Path& folder) {
   return folders;
 }
 
+// The folder may have gone before, by another hand or when the catalog could not be saved.
+Result<> move_project_to_trash(const Uuid& id, const Path& project) {
+  if (!platform::path_exists(project)) return {};
+  for (const Path& folder : TRY(folders_of(id, tidy(project))))
+    if (const auto moved = platform::move_to_trash(folder); !moved)
+      return fail("无法移入回收站：" + moved.error().detail());
+  return {};
+}
+
 Result<bool> discard(const Uuid& id, std::vector<ProjectIndexEntry>& entries) {
   const auto entry = std::ranges::find(entries, id, &ProjectIndexEntry::id);
   if (entry == entries.end()) return fail("项目索引中不存在该项目");
-  // The folder may have gone before, by another hand or when the catalog could not be saved.
-  if (platform::path_exists(entry->path)) {
-    for (const Path& folder : TRY(folders_of(id, tidy(entry->path))))
-      if (const auto moved = platform::move_to_trash(folder); !moved)
-        return fail("无法移入回收站：" + moved.error().detail());
-  }
+  TRY(move_project_to_trash(id, entry->path));
   std::erase_if(entries, [&](const ProjectIndexEntry& other) { return other.id == id; });
   return true;
 }
@@ -70,6 +76,29 @@ ServiceResult<> TaskService::delete_project(const Uuid& project_id,
   });
   TRY(store_.save(task->task_id));
   news_.add_change(task->task_id);
+  return {};
+}
+
+ServiceResult<> TaskService::delete_task(const Uuid& task_id) {
+  TRY(recover_first());
+  const std::lock_guard launches(launches_);
+  std::optional<TaskRecord> task = store_.find(task_id);
+  if (!task) return {};
+  if (is_active(task->status)) return fail("TASK_BUSY", kBusy);
+  if (task->project_id) return fail("INVALID_ARGUMENT", "The task has a project");
+  // Its run may have ended in the middle of making the folder.
+  if (const auto& intent = task->creation_intent)
+    if (const auto moved = move_project_to_trash(intent->project_id, intent->project_path); !moved)
+      log::warning("tasks", "{} stays: {}", shown(intent->project_path), moved.error().text());
+  running_task_.forget(task_id);  // or it would be taken for one of another program
+  store_.erase(task_id);
+  if (const auto saved = store_.save(); !saved) {
+    store_.put(*std::move(task));
+    return saved;
+  }
+  task->project_deleted = true;
+  ++task->revision;
+  news_.add_end(*std::move(task));
   return {};
 }
 

@@ -4,6 +4,7 @@
 #include "pipeline/reshoot/source/test_source.h"
 #include "platform/file_lock.h"
 #include "platform/random.h"
+#include "project/app_settings.h"
 #include "project/catalog.h"
 #include "project/project_documents.h"
 #include "tasks/generation_work.h"
@@ -15,7 +16,13 @@ using testing::HasSubstr;
 
 class TaskProjects : public engines::ScriptedEngines {
  protected:
-  TaskProjects() { set("HOME", folder / "home"); }
+  TaskProjects() {
+    set("HOME", folder / "home");
+    EXPECT_TRUE(project::update_app_settings([&](project::AppSettings& settings) {
+      settings.projects_root = garden.paths.root.parent_path();
+      return true;
+    }));
+  }
 
   void change_metadata(const std::function<void(project::ProjectMetadata&)>& change) const {
     ASSERT_TRUE(project::update_project_metadata(garden.paths.root, garden.paths.id,
@@ -101,10 +108,35 @@ TEST_F(TaskProjects, AreThrownAwayWhereTheyCanBeHadBack) {
   EXPECT_TRUE(deleted.project_deleted);
   EXPECT_FALSE(deleted.project_path || deleted.result);
 
+  std::filesystem::rename(folder / "data/Trash/files/garden", garden.paths.root);
+  ASSERT_TRUE(tasks.adopt_projects());
+  const TaskRecord back = *tasks.find(task);
+  EXPECT_FALSE(back.project_deleted);
+  EXPECT_EQ(back.project_path, garden.paths.root);
+  EXPECT_TRUE(back.result);
+  EXPECT_EQ(tasks.list()->size(), 1u);
+  EXPECT_TRUE(tasks.delete_project(id));
+
   // The folder went, but the catalog could not be saved.
   ASSERT_TRUE(project::upsert_indexed_project(id, garden.paths.root));
   EXPECT_TRUE(tasks.delete_project(id));
   EXPECT_TRUE(project::load_project_index()->empty());
+}
+
+TEST_F(TaskProjects, GoOnWhenTheyAreBackFromTheTrash) {
+  change_metadata([](project::ProjectMetadata& project) {
+    project.status = ProjectSummaryStatus::kCancelled;
+    project.output.reset();
+  });
+  ASSERT_TRUE(platform::remove_file(garden.paths.root / "final.ply"));
+  ASSERT_TRUE(tasks.adopt_projects());
+  const TaskRecord task = tasks.list()->front();
+  ASSERT_TRUE(tasks.delete_project(garden.paths.id));
+  EXPECT_EQ(tasks.continue_run(task.task_id, *task.run_id).error().code, "INVALID_DATA");
+  std::filesystem::rename(folder / "data/Trash/files/garden", garden.paths.root);
+  const auto started = tasks.continue_run(task.task_id, *task.run_id);
+  EXPECT_TRUE(started) << started.error().text();
+  tasks.wait_until_idle();
 }
 
 }  // namespace

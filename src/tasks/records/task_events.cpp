@@ -15,11 +15,6 @@ constexpr size_t kRecentEvents = 200;
 constexpr size_t kMostLines = 200;
 constexpr size_t kMostBytes = 1 << 16;
 
-std::optional<double> remaining_seconds(float percent, uint64_t run_ms) {
-  if (percent < 1 || run_ms < 10'000) return std::nullopt;
-  return static_cast<double>(run_ms) / 1000 * (100 - percent) / percent;
-}
-
 }  // namespace
 
 bool apply_event(TaskRecord& task, PipelineEvent& event) {
@@ -50,7 +45,6 @@ bool apply_event(TaskRecord& task, PipelineEvent& event) {
   const float before = task.progress.value_or(0);
   task.progress = event.progress > before ? event.progress : before;  // also for no number
   task.estimated_progress = task.progress;
-  task.eta_seconds = remaining_seconds(*task.progress, event.elapsed_ms);
 
   if (event.kind != EventKind::kHeartbeat && event.kind != EventKind::kRuntime) {
     task.recent_events.push_back(event);

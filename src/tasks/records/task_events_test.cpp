@@ -38,7 +38,6 @@ TEST_F(AppliedEvents, ChangeTheRecord) {
   EXPECT_EQ(task.sequence, 1u);
   EXPECT_EQ(task.elapsed_ms, 65'000u);
   EXPECT_EQ(task.updated_at, Time(std::chrono::seconds(7)));
-  EXPECT_DOUBLE_EQ(task.eta_seconds.value(), 90);
   const PipelineEvent& kept = task.recent_events.at(0);
   EXPECT_EQ(std::tuple(kept.task_id, kept.run_id, kept.revision),
             std::tuple(task.task_id, task.run_id, 2u));
@@ -48,7 +47,6 @@ TEST_F(AppliedEvents, ChangeTheRecord) {
                       .progress = 30}));
   EXPECT_EQ(task.progress, 40) << "it never falls";
   EXPECT_EQ(task.current, 3u);
-  EXPECT_FALSE(task.eta_seconds) << "too early to tell";
 
   EXPECT_FALSE(apply({.operation = activity::PipelineOperation{.id = 2},
                       .stage = PipelineStage::kMatching,

@@ -1,5 +1,5 @@
 // The model that the user is about to delete. The question is asked wherever it was started.
-import { delete_project } from '../program/commands';
+import { delete_project, delete_shared_task } from '../program/commands';
 import { failure_of, type Failure } from '../program/failures';
 import { read_library, running_entry, type Entry } from './library.svelte';
 import { forget_model } from './pictures.svelte';
@@ -12,23 +12,24 @@ export const deletion = $state({
 });
 
 // While a model is being made nothing can be deleted.
-export function can_be_deleted(entry: Entry) {
-  return entry.project !== null && !running_entry();
+export function can_be_deleted() {
+  return !running_entry();
 }
 
 export function ask_to_delete(entry: Entry) {
-  if (!can_be_deleted(entry)) return;
+  if (!can_be_deleted()) return;
   deletion.failure = null;
   deletion.entry = entry;
 }
 
 export async function delete_it() {
   const entry = deletion.entry!;
-  const { id } = entry.project!;
+  const { id } = entry;
   deletion.running = true;
   deletion.failure = null;
   try {
-    await delete_project({ projectId: id });
+    if (entry.project) await delete_project({ projectId: id });
+    else await delete_shared_task({ taskId: id });
     if (deletion.entry === entry) deletion.entry = null;
     if (view.now.screen === 'project' && entry.is_called(view.now.id)) show({ screen: 'new' });
     void forget_model(id);

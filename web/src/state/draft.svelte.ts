@@ -22,7 +22,7 @@ import { failure_of, type Failure } from '../program/failures';
 import { has_extension, photo_extensions } from '../program/shell';
 import { Capture } from './capture.svelte';
 import { follow_task, running_entry } from './library.svelte';
-import { look_at_machine, machine, selection_of, usual_card } from './machine.svelte';
+import { card_for, look_at_machine } from './machine.svelte';
 
 export const qualities: Quality[] = ['fast', 'balanced', 'high'];
 export const quality_names: Record<Quality, string> = { fast: '快速', balanced: '均衡', high: '高质量' };
@@ -190,8 +190,7 @@ export class Draft {
     this.starting = true;
     this.failure = null;
     const items = this.usable.map((capture) => capture.as_input());
-    const usual = machine.gpu && usual_card(machine.gpu);
-    const card = this.card ?? (usual && selection_of(usual));
+    const card = card_for(this.card);
     try {
       const { task_id } = await start_gui_inputs({
         inputs: { mode: 'materials', items },
@@ -210,7 +209,7 @@ export class Draft {
           },
         }),
       });
-      await follow_task(task_id, this.estimates[this.quality]?.estimatedMs);
+      await follow_task(task_id);
       return task_id;
     } catch (refusal) {
       this.failure = failure_of(refusal);

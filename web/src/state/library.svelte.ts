@@ -3,7 +3,6 @@
 import { counts_in, type Counts } from './counts';
 import { failure_of, type Failure } from '../program/failures';
 import {
-  estimate_project_runtime,
   get_project_overview,
   get_shared_task,
   get_shared_tasks,
@@ -25,8 +24,6 @@ export class Entry {
   project = $state.raw<ProjectSummary | null>(null);
   task = $state.raw<Task | null>(null);
   status = $state<ProjectSummaryStatus>('interrupted');
-  // When the generation is expected to end, in the clock's milliseconds.
-  ends_at = $state<number | null>(null);
   counts = $state.raw<Counts>({});
 
   get id() {
@@ -34,6 +31,10 @@ export class Entry {
   }
   get name() {
     return this.project?.name ?? file_name(this.task!.input_path).replace(/\.(mp4|mov)$/i, ''); // as it will be called
+  }
+  // As the list is ordered.
+  get time() {
+    return Date.parse(this.project ? (this.project.completedAt ?? this.project.createdAt) : this.task!.created_at);
   }
   // Those who have started a generation know it by its task.
   is_called(id: string) {
@@ -77,6 +78,7 @@ export const project_status: Record<TaskStatus, ProjectSummaryStatus> = {
 
 let reading: Promise<void> | null = null;
 let read_again = false;
+let next_look = 0;
 
 // Those who call while it is being read get what is read afterwards.
 export function read_library(): Promise<void> {
@@ -106,30 +108,34 @@ async function read_once() {
     if (!read_again || !entry.task) entry.status = project.status;
     return entry;
   });
-  const without_project = library.entries.filter(({ project }) => !project);
-  library.entries = [...without_project, ...entries];
+  const without_project = library.entries.filter(({ project, task }) => !project && !task?.project_deleted);
+  list([...without_project, ...entries]);
   library.projectsRoot = overview.projectsRoot;
   library.projectsRootMissing = overview.projectsRootMissing ?? false;
   library.plannerEnabled = overview.plannerEnabled;
+  clearTimeout(next_look);
+  if (library.projectsRootMissing) next_look = window.setTimeout(read_library, 5000); // its drive may be back
+}
+
+function list(entries: Entry[]) {
+  library.entries = entries.sort((one, other) => other.time - one.time);
 }
 
 // Once: later the program tells of every change. There are many, so the list doesn't wait for them.
 async function read_tasks() {
   const newest_first = await get_shared_tasks();
+  const without_project: Entry[] = [];
   for (const task of newest_first) {
     const entry = find_entry(task.task_id) ?? entry_of_project(task.project_id);
     if (entry) entry.task ??= task;
-    else if (!task.project_id && waits_or_runs(task)) library.entries = [with_task(new Entry(), task), ...library.entries];
-    if (entry) void look_ahead(entry);
+    else if (!task.project_id) without_project.push(with_task(new Entry(), task));
+    if (entry) count(entry);
   }
+  list([...without_project, ...library.entries]);
 }
 
 function entry_of_project(id: string | null) {
   return library.entries.find(({ project, task }) => id !== null && (project?.id === id || task?.project_id === id));
-}
-
-function waits_or_runs(task: Task) {
-  return task.status === 'created' || project_status[task.status] === 'running';
 }
 
 function with_task(entry: Entry, task: Task) {
@@ -138,13 +144,9 @@ function with_task(entry: Entry, task: Task) {
   return entry;
 }
 
-// When a step begins: what is left, and what the steps before it have brought.
-async function look_ahead(entry: Entry) {
-  const projectId = entry.project?.id ?? entry.task?.project_id;
-  if (!projectId || entry.status !== 'running') return;
-  entry.counts = counts_in(entry.task?.recent_events ?? [], entry.counts);
-  const estimate = await estimate_project_runtime({ projectId }).catch(() => null);
-  if (estimate) entry.ends_at = Date.now() + estimate.estimatedMs;
+// What the steps so far have brought.
+function count(entry: Entry) {
+  if (entry.status === 'running') entry.counts = counts_in(entry.task?.recent_events ?? [], entry.counts);
 }
 
 function take_update(task: Task) {
@@ -153,17 +155,16 @@ function take_update(task: Task) {
   const is_old = before?.task_id === task.task_id ? before.revision > task.revision : before && before.created_at > task.created_at;
   if (is_old) return;
   if (entry) with_task(entry, task);
-  else if (!task.project_deleted) library.entries = [with_task(new Entry(), task), ...library.entries];
-  if (entry && before?.stage !== task.stage) void look_ahead(entry);
+  else if (!task.project_deleted) list([with_task(new Entry(), task), ...library.entries]);
+  if (entry && before?.stage !== task.stage) count(entry);
   // What the overview knows has changed with it: names, sizes, whether the model is there.
   const changed = before?.status !== task.status || before.project_id !== task.project_id;
   if (changed || task.project_deleted) void read_library();
 }
 
 // A task that was just started is there before the program tells of it.
-export async function follow_task(taskId: string, expected_ms?: number) {
+export async function follow_task(taskId: string) {
   take_update(await get_shared_task({ taskId }));
-  if (expected_ms) find_entry(taskId)!.ends_at = Date.now() + expected_ms;
 }
 
 // Each change that is shown draws the whole window anew, and without a graphics card the generation lacks

@@ -48,11 +48,18 @@ export function selection_of(card: TrainerGpuDevice): GpuSelection {
   return { localDeviceId, deviceKind, selectionConfidence };
 }
 
-// The card that is taken when the user says nothing.
-export function usual_card(gpu: GpuSettings): TrainerGpuDevice | undefined {
-  const { devices, recommendedDeviceId } = gpu.inventory;
-  const find = (id?: string | null) => devices.find((card) => card.localDeviceId === id);
-  return find(gpu.settings.defaultGpu?.localDeviceId) ?? find(recommendedDeviceId) ?? devices[0];
+// What a generation trains on: the wanted card, else the usual one. A card that was wanted earlier may
+// be gone.
+export function card_for(wanted?: GpuSelection | null): GpuSelection | undefined {
+  if (!machine.gpu) return wanted ?? undefined;
+  const { settings, inventory } = machine.gpu;
+  const find = (id?: string | null) => inventory.devices.find((card) => card.localDeviceId === id);
+  const card =
+    find(wanted?.localDeviceId) ??
+    find(settings.defaultGpu?.localDeviceId) ??
+    find(inventory.recommendedDeviceId) ??
+    inventory.devices[0];
+  return card && selection_of(card);
 }
 
 export function broken_engines() {

@@ -25,15 +25,8 @@ export function stage_name(task: Task | null) {
   return t(stage_names[task?.stage ?? 'created']);
 }
 
-// The trainer knows it best. Before it begins, how fast the run has been says little about its
-// longest part.
-export function seconds_left({ task, ends_at }: Entry) {
-  if (!task || task.status === 'cancelling') return null;
-  const training = task.stage === 'trainingSplats' ? task.runtime?.training : null;
-  if (typeof training?.remainingSeconds === 'number') return training.remainingSeconds;
-  if (training?.total && training.iteration === training.total) return task.eta_seconds;
-  const expected = ends_at && (ends_at - Date.now()) / 1000;
-  return expected && expected > 0 ? expected : task.eta_seconds;
+export function seconds_left({ task }: Entry) {
+  return task && task.status !== 'cancelling' ? task.eta_seconds : null;
 }
 
 // How far the present step is: "step 6,400 of 15,000".

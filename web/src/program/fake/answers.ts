@@ -110,6 +110,7 @@ export const answers: Record<string, Answer> = {
 
   set_projects_root({ projectsRoot }: { projectsRoot: string }) {
     if (projectsRoot.includes('read-only')) throw `外部进程执行失败：项目根目录不可写：${projectsRoot}（Read-only file system）`;
+    world.projectsRootMissing = false;
     return Object.assign(world.settings, { projectsRoot });
   },
   set_planner_enabled: ({ enabled }: { enabled: boolean }) =>
@@ -151,6 +152,10 @@ export const answers: Record<string, Answer> = {
   delete_project({ projectId }: { projectId: string }) {
     world.projects = world.projects.filter((each) => each.id !== projectId);
     world.tasks = world.tasks.filter((each) => each.project_id !== projectId);
+  },
+  delete_shared_task({ taskId }: { taskId: string }) {
+    tell(Object.assign(find_task(taskId), { project_deleted: true }));
+    world.tasks = world.tasks.filter((each) => each.task_id !== taskId);
   },
   open_project_location: () => null,
   reveal_file: () => null,

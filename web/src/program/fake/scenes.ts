@@ -78,7 +78,7 @@ export const scenes: Record<string, () => void> = {
   },
   running() {
     walk('running', {
-      stage: 'trainingSplats', progress: 72, current: 6400, total: 15_000, unit: 'steps',
+      stage: 'trainingSplats', progress: 72, current: 6400, total: 15_000, unit: 'steps', eta_seconds: 840,
       runtime: {
         phase: 'training',
         updatedAt: new Date().toISOString(),
@@ -97,6 +97,21 @@ export const scenes: Record<string, () => void> = {
   out_of_memory: () => failed({ classification: 'brush_out_of_memory' }),
   too_few_fit: () => failed({ classification: 'mapper_source', failed_stage: 'reconstructing', engine: 'colmap' }),
   disk_full: () => failed({ code: 'IO_ERROR', message: '文件读写失败：No space left on device', failure_id: null }),
+  // The card on which it has trained is the slower one of two, or was taken out.
+  stopped_on_the_other_card() {
+    scenes.two_cards!();
+    walk('interrupted', { gpu_selection: { localDeviceId: 'radeon-780m', deviceKind: 'integratedGpu', selectionConfidence: 'uniqueModel' } });
+  },
+  lost_card() {
+    walk('failed', {
+      gpu_selection: { localDeviceId: 'gone', deviceKind: 'discreteGpu', selectionConfidence: 'uniqueModel' },
+      error: { code: 'GPU_SELECTION_UNAVAILABLE', message: 'GPU_SELECTION_UNAVAILABLE' } as TaskError,
+    });
+  },
+  ended_early() {
+    walk('failed', { project_id: null, project_path: null });
+    world.projects.shift();
+  },
   not_begun() {
     walk('interrupted', { status: 'created', stage: null, run_id: null, source: 'mcp', recent_events: [] });
   },
