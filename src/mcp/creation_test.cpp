@@ -180,7 +180,7 @@ TEST_F(Creation, RefusesWhatCannotBe) {
       {with("answers", value(R"({"input_projection":"equirectangular"})")), "INVALID_PROJECTION"},
       {with("generation_policy", value(R"({"version":3,"autoRetryEnabled":true,
            "frameSamplingFps":2})")),
-       "TASK_ERROR"},
+       "INVALID_ARGUMENT"},
       {with("input_source_identity", "x"), "INPUT_CHANGED"}};
   for (const auto& [request, expected] : cases)
     EXPECT_EQ(code(request), expected) << *json::compact_text(request);
