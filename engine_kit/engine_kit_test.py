@@ -222,6 +222,9 @@ class OlderEngines(Engines):
 
     @classmethod
     def setUpClass(cls):
+        version = run("dpkg-query", "--show", "--showformat", "${Version}", "colmap")[1]
+        if not version.startswith("3.8"):
+            raise unittest.SkipTest(f"they are those of Debian 12, and this system has {version}")
         folder = tempfile.TemporaryDirectory()
         cls.addClassCleanup(folder.cleanup)
         cls.engines = pathlib.Path(folder.name) / "engines"

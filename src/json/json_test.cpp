@@ -89,7 +89,6 @@ TEST(Json, MembersFollowTheirTable) {
       {R"({"quality":"fast","count":1.0})", "invalid type"},
       {R"({"quality":"fast","count":-1})", "invalid type"},
       {R"({"quality":"fast","count":1,"inner":null})", "invalid type"},
-      {R"({"quality":"fast","count":1,"x":[tru]})", "The JSON element"},
       {R"({"quality":"fast","count":1} x)", "trailing characters"},
       {R"({"quality":"fast","count":1)", "invalid type"},
       {"", "EOF"},
@@ -114,6 +113,8 @@ TEST(Json, MembersFollowTheirTable) {
   EXPECT_THAT(strictly(R"({"smal":1})").error().detail(),
               testing::StartsWith("unknown field `smal`"));
   EXPECT_FALSE(strictly("[1]"));
+  EXPECT_FALSE(read<Everything>(R"({"quality":"fast","count":1,"x":[tru]})"))
+      << "also where unused";
 }
 
 TEST(Json, BadDocumentsAreErrorsWithTheirPlace) {

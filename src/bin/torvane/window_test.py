@@ -60,6 +60,8 @@ class Driver:
         self.address = f"http://127.0.0.1:{20000 + os.getpid() % 20000}"
         self.process = subprocess.Popen(
             ["WebKitWebDriver", "--port=" + self.address.rpartition(":")[2]], env=environment)
+
+    def start_program(self):
         wait_for(self.is_ready)
         options = {"binary": str(PROGRAM), "args": []}
         session = self.ask("POST", "/session", {"capabilities": {"alwaysMatch": {
@@ -68,7 +70,8 @@ class Driver:
 
     def ask(self, method, path, body=None):
         data = None if body is None else json.dumps(body).encode()
-        request = urllib.request.Request(self.address + path, data, method=method)
+        request = urllib.request.Request(self.address + path, data, method=method,
+                                         headers={"Content-Type": "application/json"})
         try:
             with urllib.request.urlopen(request, timeout=PATIENCE) as reply:
                 return json.load(reply)["value"]
@@ -113,12 +116,15 @@ class Window(unittest.TestCase):
     @classmethod
     def setUpClass(cls):
         cls.folder = tempfile.TemporaryDirectory()
+        cls.addClassCleanup(cls.folder.cleanup)
         home = cls.folder.name
         cls.hangs = write_hanging_engine(pathlib.Path(home))
         read, write = os.pipe()
         cls.display = subprocess.Popen(
             ["Xvfb", "-displayfd", str(write), "-screen", "0", "1600x1000x24", "-nolisten", "tcp"],
             pass_fds=[write], stderr=subprocess.DEVNULL)
+        cls.addClassCleanup(cls.display.wait)
+        cls.addClassCleanup(cls.display.terminate)
         os.close(write)
         with os.fdopen(read) as name:
             display = ":" + name.readline().strip()
@@ -134,13 +140,8 @@ class Window(unittest.TestCase):
             "LIBGL_ALWAYS_SOFTWARE": "1"}
         cls.environment.pop("WAYLAND_DISPLAY", None)
         cls.driver = Driver(cls.environment)
-
-    @classmethod
-    def tearDownClass(cls):
-        cls.driver.close()
-        cls.display.terminate()
-        cls.display.wait()
-        cls.folder.cleanup()
+        cls.addClassCleanup(cls.driver.close)
+        cls.driver.start_program()
 
     def use_tool(self, name, **arguments):
         """As an agent does."""
