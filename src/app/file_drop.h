@@ -10,8 +10,12 @@
 
 namespace torvane::app {
 
+struct FileDrop {
+  std::function<void(std::vector<Path>)> dropped;
+  std::function<void(bool are_here)> dragged;  // when files come over the window, and leave it
+};
+
 // The page stands in the window and gets no drops any more.
-void take_dropped_files(GtkWidget* window, GtkWidget* page,
-                        std::function<void(std::vector<Path>)> dropped);
+void take_dropped_files(GtkWidget* window, GtkWidget* page, FileDrop drop);
 
 }  // namespace torvane::app

@@ -41,6 +41,7 @@ struct Program {
           const project::ServiceAddresses& addresses);
 
   void set_up(const Path& folder);
+  std::optional<std::string_view> cost_of_closing();
   void stop_generation();
 
   tasks::TaskService tasks;
@@ -80,7 +81,7 @@ Program::Program(tasks::TaskServiceSetup setup, const engines::EnginePaths& engi
                                              .cache_file = folder / "update-notice.json"})}),
       window({.services = services,
               .data_folder = folder,
-              .is_working = [this] { return tasks.is_running(); },
+              .cost = [this] { return cost_of_closing(); },
               .closed = gtk_main_quit}),
       following(tasks.follow([this](const tasks::TaskUpdate& update) {
         services->events.send(commands::kTaskUpdate, commands::task_events_page(update));
@@ -102,6 +103,14 @@ void Program::set_up(const Path& folder) {
       log::warning("torvane_lib", "Some legacy projects could not be imported code={}",
                    adopted.error().code);
   }).detach();
+}
+
+std::optional<std::string_view> Program::cost_of_closing() {
+  if (!tasks.is_running()) return std::nullopt;
+  const auto task = tasks.find_active();
+  if (task && *task && (*task)->stage == PipelineStage::kTrainingSplats)
+    return "关闭会停止生成。之后可以继续，训练要从头开始。之前的步骤会保留。";
+  return "关闭会停止生成。已完成的步骤会保留，之后可以继续。";
 }
 
 // Its engines end with it, and its task says so.
@@ -144,6 +153,7 @@ Result<> run() {
       const_cast<std::function<void()>*>(&show));
   for (const int signal : {SIGINT, SIGTERM, SIGHUP}) g_unix_signal_add(signal, quit, nullptr);
   gtk_main();
+  program.window.keep_size();
   program.services->agents.stop();  // or they begin a generation when the last one has ended
   program.services->agent_exports.retire_page();
   commands::close_models(*program.services);

@@ -13,8 +13,7 @@
 namespace torvane::app {
 namespace {
 
-constexpr int kWidth = 1500, kHeight = 850;
-constexpr int kLeastWidth = 1100, kLeastHeight = 680;
+constexpr int kLeastWidth = 760, kLeastHeight = 560;
 
 WebKitWebContext* create_context(const Path& data_folder) {
   WebKitWebsiteDataManager* data = webkit_website_data_manager_new(
@@ -91,7 +90,7 @@ Window::Window(Setup setup) : setup_(std::move(setup)) {
   window_ = GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL));
   gtk_window_set_title(window_, "Torvane");
   set_icon(window_);
-  gtk_window_set_default_size(window_, kWidth, kHeight);
+  open_as_it_was();
   const GdkGeometry least = {.min_width = kLeastWidth, .min_height = kLeastHeight};
   gtk_window_set_geometry_hints(window_, nullptr, const_cast<GdkGeometry*>(&least),
                                 GDK_HINT_MIN_SIZE);
@@ -106,6 +105,30 @@ Window::Window(Setup setup) : setup_(std::move(setup)) {
                    G_CALLBACK((gboolean(*)(GtkWidget*, GdkEvent*, gpointer))close), this);
   gtk_widget_show_all(GTK_WIDGET(window_));
 }
+
+// Or as large as the screen allows.
+void Window::open_as_it_was() {
+  size_ = last_window_size(setup_.data_folder);
+  GdkDisplay* display = gtk_widget_get_display(GTK_WIDGET(window_));
+  GdkMonitor* monitor = gdk_display_get_primary_monitor(display);
+  if (!monitor) monitor = gdk_display_get_monitor(display, 0);
+  GdkRectangle room = {.width = size_.width, .height = size_.height};
+  if (monitor) gdk_monitor_get_workarea(monitor, &room);
+  gtk_window_set_default_size(window_, std::min(size_.width, room.width),
+                              std::min(size_.height, room.height));
+  if (size_.is_maximized) gtk_window_maximize(window_);
+
+  const auto resized = [](GtkWidget*, GdkRectangle*, gpointer given) {
+    auto& self = *static_cast<Window*>(given);
+    self.size_.is_maximized = gtk_window_is_maximized(self.window_);
+    if (!self.size_.is_maximized)
+      gtk_window_get_size(self.window_, &self.size_.width, &self.size_.height);
+  };
+  g_signal_connect(window_, "size-allocate",
+                   G_CALLBACK((void (*)(GtkWidget*, GdkRectangle*, gpointer))resized), this);
+}
+
+void Window::keep_size() const { keep_window_size(setup_.data_folder, size_); }
 
 void Window::create_page() {
   WebKitWebContext* context = create_context(setup_.data_folder);
@@ -129,10 +152,18 @@ void Window::create_page() {
                    G_CALLBACK((gboolean(*)(WebKitWebView*, WebKitContextMenu*, GdkEvent*,
                                            WebKitHitTestResult*, gpointer))no_menu),
                    nullptr);
-  take_dropped_files(GTK_WIDGET(window_), GTK_WIDGET(page_), [this](std::vector<Path> paths) {
-    setup_.services->events.send(commands::kFilesDropped,
-                                 commands::sort_dropped_files(*setup_.services, std::move(paths)));
-  });
+  take_dropped_files(
+      GTK_WIDGET(window_), GTK_WIDGET(page_),
+      {.dropped =
+           [this](std::vector<Path> paths) {
+             auto& services = *setup_.services;
+             services.events.send(commands::kFilesDropped,
+                                  commands::sort_dropped_files(services, std::move(paths)));
+           },
+       .dragged =
+           [this](bool are_here) {
+             setup_.services->events.send(commands::kFilesDragged, {.are_here = are_here});
+           }});
   gtk_box_pack_end(content_, GTK_WIDGET(page_), TRUE, TRUE, 0);
   load_page();
 }
@@ -146,18 +177,17 @@ void Window::raise() {
 }
 
 void Window::close() {
-  if (setup_.is_working()) return ask_to_close();
+  if (const auto cost = setup_.cost()) return ask_to_close(*cost);
   gtk_widget_hide(GTK_WIDGET(window_));
   setup_.closed();
 }
 
-void Window::ask_to_close() {
+void Window::ask_to_close(std::string_view cost) {
   if (question_) return gtk_window_present(GTK_WINDOW(question_));
   question_ = gtk_message_dialog_new(window_, GTK_DIALOG_MODAL, GTK_MESSAGE_QUESTION,
                                      GTK_BUTTONS_NONE, "%s", in_words("正在生成模型。").c_str());
-  gtk_message_dialog_format_secondary_text(
-      GTK_MESSAGE_DIALOG(question_), "%s",
-      in_words("关闭会停止生成。已完成的步骤会保留，之后可以继续。").c_str());
+  gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(question_), "%s",
+                                           in_words(cost).c_str());
   gtk_dialog_add_buttons(GTK_DIALOG(question_), in_words("继续生成").c_str(), GTK_RESPONSE_CANCEL,
                          in_words("停止并关闭").c_str(), GTK_RESPONSE_ACCEPT, nullptr);
   gtk_dialog_set_default_response(GTK_DIALOG(question_), GTK_RESPONSE_CANCEL);

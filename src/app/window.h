@@ -4,6 +4,7 @@
 #include <gtk/gtk.h>
 #include <webkit2/webkit2.h>
 
+#include "app/window_size.h"
 #include "commands/services.h"
 
 namespace torvane::app {
@@ -13,7 +14,8 @@ class Window {
   struct Setup {
     std::shared_ptr<commands::Services> services;
     Path data_folder;  // what the pages keep: the user's choices, pictures of models
-    std::function<bool()> is_working;  // closing then has to be confirmed
+    // Of closing now, in a sentence; nothing while no model is being made. The user has to agree.
+    std::function<std::optional<std::string_view>()> cost;
     std::function<void()> closed;
   };
   // Opens the window and loads the pages.
@@ -22,6 +24,7 @@ class Window {
   Window& operator=(const Window&) = delete;
 
   void raise();
+  void keep_size() const;  // for the next start
   void load_page();
   // An event for the page; the payload is JSON. Lost while no page is loaded.
   void send(const std::string& event, const std::string& payload);
@@ -31,12 +34,14 @@ class Window {
   GtkWindow* widget() const { return window_; }
 
  private:
+  void open_as_it_was();
   void create_page();
   void close();
-  void ask_to_close();
+  void ask_to_close(std::string_view cost);
 
   const Setup setup_;
   GtkWindow* window_ = nullptr;
+  WindowSize size_;
   GtkBox* content_ = nullptr;
   WebKitWebView* page_ = nullptr;
   GtkWidget* question_ = nullptr;  // while it is open

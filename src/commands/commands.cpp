@@ -154,9 +154,8 @@ const Command kCommands[] = {
 };
 
 const EventDescription kEvents[] = {
-    kEditExportProgress, kFilesDropped,        kHtmlExportProgress,
-    kModelExportControl, kModelExportProgress, kModelExportWork,
-    kPhoneCapture,       kPhoneCutout,         kTaskUpdate,
+    kEditExportProgress,  kFilesDragged,    kFilesDropped, kHtmlExportProgress, kModelExportControl,
+    kModelExportProgress, kModelExportWork, kPhoneCapture, kPhoneCutout,        kTaskUpdate,
 };
 
 }  // namespace

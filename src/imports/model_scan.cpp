@@ -52,8 +52,12 @@ Result<> look_at(FoundModel& model) {
   return {};
 }
 
+bool is_sog_of_several_files(const Path& file) {
+  return equal_ignoring_case(file.filename().native(), "meta.json");
+}
+
 std::string name_for(const Path& picked) {
-  const std::string name = picked.stem().native();
+  const std::string name = shown_model(picked).stem().native();
   return name.empty() || !is_utf8(name) ? "imported-gaussian" : name;
 }
 
@@ -61,7 +65,7 @@ std::string name_for(const Path& picked) {
 
 std::optional<GaussianFileFormat> format_of(const Path& file) {
   using enum GaussianFileFormat;
-  if (equal_ignoring_case(file.filename().native(), "meta.json")) return kSog;
+  if (is_sog_of_several_files(file)) return kSog;
   const std::string ending = lower_ascii(file.extension().native());
   if (ending == ".ply") return kPly;
   if (ending == ".sog") return kSog;
@@ -69,6 +73,12 @@ std::optional<GaussianFileFormat> format_of(const Path& file) {
   if (ending == ".splat") return kSplat;
   if (ending == ".ksplat") return kKsplat;
   return std::nullopt;
+}
+
+Path shown_model(const Path& file) {
+  const Path folder = file.parent_path().filename();
+  return is_sog_of_several_files(file) && !folder.empty() ? Path(folder.native() + ".sog")
+                                                          : file.filename();
 }
 
 Result<FoundModels> scan_for_models(const Path& picked, const CancelToken& cancel) {

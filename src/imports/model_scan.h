@@ -11,6 +11,9 @@ namespace torvane::imports {
 // By its name; nothing for what is no splat model.
 std::optional<GaussianFileFormat> format_of(const Path& file);
 
+// What the file is called where it is shown. A SOG of several files has its folder's name.
+Path shown_model(const Path& file);
+
 struct FoundModel {
   Uuid id;
   Path path;                // of a SOG in several files its meta.json

@@ -110,7 +110,8 @@ Result<PhoneLinkStatus> PhoneLinkController::phone_link_status_view() {
   PhoneLinkStatus status{.running = server_.has_value(),
                          .pc_name = state.pc_name,
                          .hosts = setup_.hosts(),
-                         .captures_folder = shown(store->folders.captures)};
+                         .captures_folder = shown(store->folders.captures),
+                         .removes_backgrounds = can_get_cutout_model(store->folders.models)};
   if (server_) status.port = server_->server->port();
   const auto code = store->pairing_code.shown();
   if (server_ && code && !status.hosts.empty()) {

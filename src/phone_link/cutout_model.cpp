@@ -30,6 +30,11 @@ Result<> fetch(const ModelLock& lock, const std::string& url, const Path& tempor
   return fail("SHA-256 does not match the locked model");
 }
 
+bool is_here(const ModelLock& lock, const Path& model) {
+  const auto status = platform::file_status(model);
+  return status && status->is_regular() && status->size == lock.size;
+}
+
 }  // namespace
 
 Result<ModelLock> ModelLock::in_force() {
@@ -42,8 +47,7 @@ Result<Path> get_cutout_model(const ModelLock& lock, const Path& folder,
                               const std::function<void(uint64_t)>& progress,
                               const CancelToken& cancel) {
   const Path model = folder / lock.file_name;
-  const auto status = platform::file_status(model);
-  if (status && status->is_regular() && status->size == lock.size) return model;
+  if (is_here(lock, model)) return model;
   if (lock.urls.empty()) return fail("没有设置移除背景所需的模型。");
 
   TRY(platform::create_folders(folder));
@@ -59,6 +63,11 @@ Result<Path> get_cutout_model(const ModelLock& lock, const Path& folder,
     failures.push_back(url + ": " + fetched.error().detail());
   }
   return fail("Could not download the background model. " + join(failures, "; "));
+}
+
+bool can_get_cutout_model(const Path& folder) {
+  const auto lock = ModelLock::in_force();
+  return lock && (!lock->urls.empty() || is_here(*lock, folder / lock->file_name));
 }
 
 Result<media::Picture> predict_cutout_mask(const OnnxNetwork& network, const ModelLock& lock,

@@ -32,6 +32,9 @@ Result<Path> get_cutout_model(const ModelLock& lock, const Path& folder,
                               const std::function<void(uint64_t)>& progress,
                               const CancelToken& cancel);
 
+// Whether the file is in this folder, or there is an address to download it from.
+bool can_get_cutout_model(const Path& folder);
+
 // How much of each pixel belongs to the subject, from 0 to 255: a grey picture of the network's own
 // size. The photo is RGBA with 8 bits.
 Result<media::Picture> predict_cutout_mask(const OnnxNetwork& network, const ModelLock& lock,

@@ -53,6 +53,7 @@ JSON_RECORD(PhoneLinkStatus, required("running", &PhoneLinkStatus::running),
             required("codeSecondsLeft", &PhoneLinkStatus::code_seconds_left),
             required("devices", &PhoneLinkStatus::devices),
             required("captures", &PhoneLinkStatus::captures),
-            required("capturesFolder", &PhoneLinkStatus::captures_folder));
+            required("capturesFolder", &PhoneLinkStatus::captures_folder),
+            required("removesBackgrounds", &PhoneLinkStatus::removes_backgrounds));
 
 }  // namespace torvane::phone_link

@@ -107,6 +107,7 @@ struct PhoneLinkStatus {
   std::vector<DeviceView> devices;
   std::vector<CaptureView> captures;  // newest first
   std::string captures_folder;
+  bool removes_backgrounds = false;  // the network for it is here, or can be downloaded
   static const json::Type& json();
 };
 

@@ -82,8 +82,9 @@ Result<CreatedProject> create_project(const GenerationRequest& request, const Ru
                                                     .unit = "images"});
                                       });
   }
-  const bool is_colmap = std::holds_alternative<ReconstructionInput>(request.inputs.value);
-  if (project.name.empty()) project.name = is_colmap ? "colmap" : material ? "images" : "mixed";
+  const auto* captures = std::get_if<MaterialInputs>(&request.inputs.value);
+  if (project.name.empty())
+    project.name = captures ? name_of_capture(captures->items.at(0).source) : "colmap";
   project.input_type = ProjectInputType::kImages;
   return create_project_folder(project, std::move(state));
 }

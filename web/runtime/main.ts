@@ -1,11 +1,8 @@
 // The viewer inside exported web pages. Such a page is one file that opens from the disk, in any browser,
 // without a network: it holds the model's PLY in pieces of Base64, the first view, and this program.
-import { Quat, Vec3 } from 'playcanvas';
 import logo from '../public/icon.svg?raw';
 import { all_bits } from '../src/model/bits';
 import type { View } from '../src/model/camera';
-import { find_up } from '../src/model/extent';
-import { placing } from '../src/model/place';
 import { Stage } from '../src/model/stage';
 import { steer } from '../src/model/steer';
 import { plan_tour, tour_seconds, type Tour } from '../src/model/tour';
@@ -66,12 +63,7 @@ async function* pieces() {
   }
 }
 
-function show_first_view({ camera, canvas, centres, model, placement }: Stage) {
-  const level = new Quat().setFromEulerAngles(view.pitch, view.yaw, 0);
-  const tilt = new Quat().setFromAxisAngle(Vec3.BACK, view.roll);
-  const up = level.mul(tilt).transformVector(Vec3.UP);
-  const is_level = Math.abs(view.roll) < 0.01;
-  camera.stand(is_level ? Vec3.UP : find_up(centres, all_bits(model!.count), placing(placement), up));
+function show_first_view({ camera, canvas }: Stage) {
   // On an upright screen as much is to be seen from left to right as there was before.
   const narrow = Math.max(1, 1.2 / (canvas.clientWidth / canvas.clientHeight));
   camera.show({ ...view, distance: view.distance * Math.min(narrow, 2) });
@@ -118,8 +110,13 @@ function offer_tour(stage: Stage) {
     start();
   };
   reset.onclick = go_back;
-  // Whoever takes hold of the model wants to look for themselves.
-  for (const name of ['pointerdown', 'wheel', 'keydown']) stage.canvas.addEventListener(name, pause);
+  // Whoever takes hold of the model wants to look for themselves, also where the page begins with a view
+  // from one side, which doesn't turn.
+  const take_hold = () => {
+    pause();
+    stage.camera.look_from(null);
+  };
+  for (const name of ['pointerdown', 'wheel', 'keydown']) stage.canvas.addEventListener(name, take_hold);
   for (const button of [play, replay, reset]) button.disabled = false;
 }
 

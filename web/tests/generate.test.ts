@@ -1,7 +1,7 @@
 // From a drop to a model, as people do it.
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { calls, drop, happen, sent, update_task, use_browser, with_window } from './window';
+import { calls, drop, happen, sent, take_picture, update_task, use_browser, with_window } from './window';
 
 use_browser();
 
@@ -37,6 +37,8 @@ test('questions are asked on the card that they are about, and generating waits 
     await generate.click();
     expect(await sent(page, 'start_gui_inputs')).toBeUndefined();
     expect(await page.evaluate(() => document.activeElement?.textContent?.trim())).toBe('Ordered');
+    expect(await page.locator('.missed').count()).toBe(3);
+    await take_picture(page, 'questions-missed');
 
     await page.getByRole('region', { name: 'detail-photos' }).getByRole('radio', { name: 'Unordered' }).click();
     await page.getByRole('region', { name: 'few-photos' }).getByRole('checkbox').check();
@@ -127,7 +129,11 @@ test('a generation is followed, stopped and continued, and the model opens when 
     await page.getByText('step 9,100 of 15,000').waitFor();
     expect(await bar.getAttribute('aria-valuenow')).toBe('80');
 
+    // Training can't go on where it was, so it isn't stopped by a slip of the hand.
     await page.getByRole('button', { name: 'Stop' }).click();
+    await page.getByText('9,100 steps of training will be lost.').waitFor();
+    expect(await sent(page, 'cancel_shared_task')).toBeUndefined();
+    await page.getByRole('button', { name: 'Stop training' }).click();
     await page.locator('main').getByText('Stopping').waitFor();
     await update_task(page, { status: 'cancelled' });
     await page.getByText('Camera positions are kept. About 20 min left.').waitFor();

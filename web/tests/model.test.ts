@@ -126,6 +126,7 @@ test('tidying tells that it takes the place of other deletions, and can be undon
     const left = await splats(page);
     await page.keyboard.press('t');
     await page.getByText('This replaces your crop and deletions.').waitFor();
+    expect(await page.getByRole('radio', { name: 'Off' }).getAttribute('aria-checked')).toBe('false');
     await page.getByText('Normal').click();
     await page.getByText('floating splats removed').waitFor();
     await take_picture(page, 'model-tidy');
@@ -133,6 +134,96 @@ test('tidying tells that it takes the place of other deletions, and can be undon
     await page.keyboard.press('Control+z');
     expect(await splats(page)).toBe(left);
     await saved(page);
+    await page.getByText('Off', { exact: true }).click();
+    await expect.poll(() => splats(page)).toBe(all);
+  }));
+
+test('how a model was tidied is still known after a deletion that was undone', () =>
+  with_model(async (page) => {
+    const all = await splats(page);
+    await page.keyboard.press('t');
+    await page.getByText('Normal').click();
+    await page.getByText('floating splats removed').waitFor();
+    const tidied = await splats(page);
+    await page.keyboard.press('s');
+    await drag(page, [[0.45, 0.3], [0.55, 0.35]]);
+    await page.keyboard.press('Delete');
+    await saved(page);
+    await page.keyboard.press('Control+z');
+    await saved(page);
+    await page.getByRole('option', { name: 'Blue vase' }).click();
+    await page.getByRole('option', { name: 'Garden pavilion' }).click();
+    await page.getByRole('toolbar', { name: 'Tools' }).waitFor();
+    expect(await splats(page)).toBe(tidied);
+    await page.keyboard.press('t');
+    expect(await page.getByRole('radio', { name: 'Normal' }).getAttribute('aria-checked')).toBe('true');
+    await page.getByText('Off', { exact: true }).click();
+    await expect.poll(() => splats(page)).toBe(all);
+  }));
+
+test('who tidies while an export reads the model is told to wait, and it is done afterwards', () =>
+  with_model(async (page) => {
+    const all = await splats(page);
+    const refuse = (why: string | null) =>
+      page.evaluate((why) => {
+        const { refusals } = (globalThis as any).stand_in.model;
+        if (why) refusals.apply_gaussian_cleanup = why;
+        else delete refusals.apply_gaussian_cleanup;
+      }, why);
+    await refuse('已有导出正在进行');
+    await page.keyboard.press('t');
+    await page.getByText('Normal').click();
+    await page.getByText('Tidying when the export is done.').waitFor();
+    expect(await splats(page)).toBe(all);
+    await refuse(null);
+    await page.getByText('floating splats removed').waitFor();
+  }));
+
+test('a capture that lies askew is placed upright when it is first opened, and only then', () =>
+  with_model(async (page) => {
+    const is_upright = async () => {
+      const [box, letter, ball, sky] = await colours(page, [[0.28, 0.55], [0.468, 0.55], [0.7, 0.45], [0.1, 0.1]]);
+      return red(box!) && yellow(letter!) && blue(ball!) && dark(sky!);
+    };
+    await expect.poll(is_upright).toBe(true);
+    await saved(page);
+    const placed = (await sent(page, 'save_gaussian_transform')).transform;
+    expect(Math.hypot(...(placed.rotation as [number, number, number]))).toBeGreaterThan(20);
+    await page.keyboard.press('p');
+    await page.getByLabel('Rotation x').fill('0');
+    await page.getByLabel('Rotation x').press('Enter');
+    await page.getByRole('button', { name: 'Reset' }).click();
+    await saved(page);
+    expect((await sent(page, 'save_gaussian_transform')).transform).toEqual(placed);
+
+    for (const axis of ['x', 'y', 'z']) {
+      await page.getByLabel(`Rotation ${axis}`).fill('0');
+      await page.getByLabel(`Rotation ${axis}`).press('Enter');
+    }
+    await saved(page);
+    await page.getByRole('option', { name: 'Blue vase' }).click();
+    await page.getByRole('option', { name: 'Garden pavilion' }).click();
+    await page.getByRole('toolbar', { name: 'Tools' }).waitFor();
+    await page.keyboard.press('p');
+    expect(await page.getByLabel('Rotation x').inputValue()).toBe('0');
+  }, 'askew'));
+
+test('a tool that needs more room gives the view back', () =>
+  with_model(async (page) => {
+    const view = async () => {
+      await page.keyboard.press('Control+e');
+      await page.getByRole('button', { name: 'Web page' }).click();
+      await page.getByText('preview.html').waitFor();
+      await page.getByRole('button', { name: 'Another format' }).click();
+      await page.keyboard.press('Control+e');
+      return (await sent(page, 'begin_gaussian_html_export')).view.distance;
+    };
+    const before = await view();
+    await page.keyboard.press('c');
+    await page.locator('.side-plus-x').waitFor();
+    expect(await view()).toBeCloseTo(before, 1);
+    await page.keyboard.press('v');
+    await expect.poll(view).toBeCloseTo(before, 1);
   }));
 
 test('a model is placed by numbers and by its handles', () =>

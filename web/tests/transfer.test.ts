@@ -1,7 +1,7 @@
 // Models on their way out of the program and into it. Encoders and decoders are the real ones.
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { hold_work, sent, take_picture, use_browser, with_window } from './window';
+import { drop, hold_work, sent, take_picture, use_browser, with_window } from './window';
 
 use_browser();
 
@@ -81,6 +81,17 @@ test('before a video is made its way is seen in its own frame', () =>
     await tools(page).waitFor();
     expect(await sent(page, 'begin_gaussian_video_export')).toMatchObject({ orientation: 'portrait' });
     expect(await sent(page, 'cancel_gaussian_video_export')).toBeTruthy();
+  }));
+
+test('a model that is dropped on the window opens, and captures that came with it wait', () =>
+  with_window({}, async (page) => {
+    await drop(page, 'old-mill.splat', 'courtyard-walk.mp4');
+    await page.getByRole('heading', { name: 'old-mill' }).waitFor();
+    await tools(page).waitFor();
+    await page.getByRole('button', { name: 'New model' }).click();
+    await page.getByText('courtyard-walk.mp4').waitFor();
+    await page.getByRole('button', { name: 'Open a model…' }).click();
+    await page.getByRole('heading', { name: 'Open a model' }).waitFor();
   }));
 
 test('each model of a folder is opened, or says why not', () =>

@@ -51,9 +51,10 @@ test('the list is searched and walked through by keyboard, and a model goes to t
     await expect.poll(() => rows.count()).toBe(4);
 
     await page.keyboard.press('F9');
-    await page.getByRole('listbox').waitFor({ state: 'detached' });
+    await page.getByText('Garden pavilion').waitFor({ state: 'detached' });
+    await page.getByRole('option', { name: 'Garden pavilion' }).waitFor();
     await page.keyboard.press('F9');
-    await page.getByRole('listbox').waitFor();
+    await page.getByText('Garden pavilion').waitFor();
   }));
 
 test('what somebody else starts appears in the list', () =>

@@ -3,7 +3,7 @@
 import { mkdirSync, readFileSync } from 'node:fs';
 import { chromium, type Browser, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect } from 'vitest';
-import type { PipelineEvent, TaskRecord } from '../src/program/records';
+import type { FilesDropped, PipelineEvent, TaskRecord } from '../src/program/records';
 
 const built = new URL('../../build/pages-under-test/', import.meta.url).pathname;
 const types: Record<string, string> = { html: 'text/html', js: 'text/javascript', css: 'text/css', jpg: 'image/jpeg' };
@@ -12,7 +12,7 @@ const policy =
   "default-src 'self'; script-src 'self' 'wasm-unsafe-eval'; img-src 'self' blob: data:; " +
   "style-src 'self' 'unsafe-inline'; font-src 'self' data:; worker-src 'self' blob:";
 
-const sizes = { least: [1100, 680], usual: [1500, 850], large: [2560, 1440] } as const;
+const sizes = { least: [760, 560], usual: [1500, 850], large: [2560, 1440] } as const;
 
 // Models are drawn without a graphics card.
 export const browser_arguments = ['--no-sandbox', '--use-gl=angle', '--use-angle=swiftshader', '--enable-unsafe-swiftshader'];
@@ -65,17 +65,22 @@ async function set_window(colorScheme: 'light' | 'dark', size: keyof typeof size
 // As if the user had changed the settings and pulled at the window's corner.
 export async function change_window(page: Page, language: 'zh' | 'en', theme: 'light' | 'dark', size: keyof typeof sizes) {
   await set_window(theme, size);
-  await page.evaluate((language) => ((globalThis as any).stand_in.preferences.language = language), language);
+  await page.evaluate((language) => ((globalThis as any).stand_in.preferences.chosen_language = language), language);
   await page.waitForFunction((lang) => document.documentElement.lang.startsWith(lang), language);
   // Failures are explained anew.
   const other_language = language === 'zh' ? /^\P{Script=Han}+$/u : /\p{Script=Han}/u;
   await expect.poll(() => page.locator('[role=alert] p:first-child').filter({ hasText: other_language }).allInnerTexts()).toEqual([]);
 }
 
-// What the user would drop on the window.
+// What the user would drop on the window. Like the program, it gives captures by their paths, and models as
+// selections for an import.
 export function drop(page: Page, ...names: string[]) {
-  const paths = names.map((name) => `/home/ann/${name}`);
-  return page.evaluate((paths) => dispatchEvent(new CustomEvent('files-dropped', { detail: { paths } })), paths);
+  const is_model = (name: string) => /(\.(ply|sog|spz|splat|ksplat)|^meta\.json)$/i.test(name);
+  const detail: FilesDropped = {
+    paths: names.filter((name) => !is_model(name)).map((name) => `/home/ann/${name}`),
+    models: names.filter(is_model).map((displayName) => ({ selectionId: '00000000-0000-4000-8000-000000000001', displayName })),
+  };
+  return page.evaluate((detail) => dispatchEvent(new CustomEvent('files-dropped', { detail })), detail);
 }
 
 // Whether what takes the program long goes on.

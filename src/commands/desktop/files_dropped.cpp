@@ -6,6 +6,7 @@ namespace torvane::commands {
 
 JSON_RECORD(FilesDropped, required("paths", &FilesDropped::paths),
             required("models", &FilesDropped::models));
+JSON_RECORD(FilesDragged, required("areHere", &FilesDragged::are_here));
 
 FilesDropped sort_dropped_files(Services& services, std::vector<Path> paths) {
   FilesDropped dropped;

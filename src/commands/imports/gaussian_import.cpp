@@ -66,8 +66,8 @@ Result<ImportProbe> probe_gaussian_import(Services& services, const ProbeImport&
   const auto [id, found] = TRY(services.imports.probe(request.selection_id, services.closing));
   ImportProbe probe{.probe_id = id, .suggested_name = found.suggested_name};
   for (const imports::FoundModel& model : found.models)
-    probe.models.push_back({model.id, shown_name(model.path, "model"), model.format,
-                            model.total_size, model.direct_ply, model.splat_count});
+    probe.models.push_back({model.id, shown_name(imports::shown_model(model.path), "model"),
+                            model.format, model.total_size, model.direct_ply, model.splat_count});
   if (probe.models.size() == 1) probe.default_model_id = probe.models[0].id;
   return probe;
 }

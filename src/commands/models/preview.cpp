@@ -1,6 +1,7 @@
 #include "commands/models/preview.h"
 
 #include "json/record.h"
+#include "pipeline/state/run_documents.h"
 #include "platform/random.h"
 #include "project/project_model.h"
 #include "reconstruction/splats/deletion_bitmap.h"
@@ -70,6 +71,11 @@ std::unexpected<Error> damaged_edits(const Error& error) {
       "Gaussian 编辑数据已损坏或与源文件不兼容：{}。可在预览中重置编辑状态后恢复。", error.text()));
 }
 
+bool is_placed_by_gps(const Uuid& id, const Path& project) {
+  const auto state = pipeline::load_pipeline_state(project::build_project_paths(id, project));
+  return state && state->gps && state->gps->reference_valid;
+}
+
 }  // namespace
 
 JSON_RECORD(GaussianPreview, required("projectId", &GaussianPreview::project_id),
@@ -83,7 +89,8 @@ JSON_RECORD(GaussianPreview, required("projectId", &GaussianPreview::project_id)
             nullable("editMaskAssetPath", &GaussianPreview::edit_mask_asset_path),
             nullable("readToken", &GaussianPreview::read_token),
             nullable("referenceView", &GaussianPreview::reference_view),
-            nullable("referenceViewUnavailable", &GaussianPreview::reference_view_unavailable));
+            nullable("referenceViewUnavailable", &GaussianPreview::reference_view_unavailable),
+            required("standsUpright", &GaussianPreview::stands_upright));
 JSON_RECORD(PreviewChunk, optional("previewToken", &PreviewChunk::preview_token),
             optional("offset", &PreviewChunk::offset), optional("length", &PreviewChunk::length));
 
@@ -134,6 +141,7 @@ Result<GaussianPreview> prepare_gaussian_preview(Services& services, const OnePr
     preview.reference_view = *std::move(view);
   else
     preview.reference_view_unavailable = view.error();
+  preview.stands_upright = !imported && is_placed_by_gps(id, source.folder);
 
   std::lock_guard lock(services.models.sessions);
   services.models.preview = std::exchange(staging.session, {});

@@ -22,6 +22,7 @@ struct GaussianPreview {
   std::optional<Uuid> read_token;            // for read_gaussian_preview_chunk()
   std::optional<reconstruction::ReferenceView> reference_view;
   std::optional<std::string> reference_view_unavailable;
+  bool stands_upright = false;  // already in the file: the photos' GPS has placed it
   static const json::Type& json();
 };
 // Takes the place of the model that was shown before.

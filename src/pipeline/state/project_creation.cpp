@@ -137,18 +137,25 @@ Result<> copy_images(const std::vector<Path>& images, const ProjectPaths& paths,
   return project::save_json_document(paths.source_dir / "image-origins.json", origins);
 }
 
-// A phone's capture has the title that its user has given. It stands beside the files, and the
-// folder is named by time, title and id.
-std::string name_of_capture(const Path& path, bool is_video) {
-  for (const Path& folder : {path, path.parent_path()}) {
-    const auto session = json::read_file<json::Value>(folder / ".torvane-session.json");
+}  // namespace
+
+// A phone's title stands beside the files; their folder is named by time, title and id.
+std::string name_of_capture(const InputSource& source) {
+  const auto* video = std::get_if<VideoFile>(&source.value);
+  const auto* folder = std::get_if<ImageFolder>(&source.value);
+  const auto* picked = std::get_if<ImageFiles>(&source.value);
+  if (picked && picked->paths.empty()) return "images";
+  const Path path = tidy(video    ? video->path
+                         : folder ? folder->path
+                                  : picked->paths[0].parent_path());
+  for (const Path& place : {path, path.parent_path()}) {
+    const auto session = json::read_file<json::Value>(place / ".torvane-session.json");
     const json::Value* title = session ? session->find("title") : nullptr;
     if (title && title->string() && !title->string()->empty()) return *title->string();
   }
-  return shown(is_video ? path.stem() : path.filename());
+  const std::string name = shown(video ? path.stem() : path.filename());
+  return name.empty() ? "images" : name;
 }
-
-}  // namespace
 
 Result<std::optional<ProjectMetadata>> adopt_project_creation(const ProjectCreationIntent& intent) {
   const ProjectPaths paths = project::build_project_paths(intent.project_id, intent.project_path);
@@ -190,8 +197,7 @@ Result<CreatedProject> create_project_from_source(
   project.input_type = video ? ProjectInputType::kVideo : ProjectInputType::kImages;
   if (video) project.source_path = video->path;
   if (folder) project.source_path = folder->path;
-  if (project.name.empty())
-    project.name = picked ? "images" : name_of_capture(tidy(*project.source_path), video);
+  if (project.name.empty()) project.name = name_of_capture(source);
   if (project.folder_name.empty()) {
     project.folder_name = local_time_name(now()) + '_' + project::project_folder_name(project.name);
   }

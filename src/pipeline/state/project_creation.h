@@ -28,6 +28,10 @@ struct NewProject {
   std::optional<project::ReshootProvenance> reshoot = {};  // of a project that adds to another
 };
 
+// What a model of this capture is called: as its file or folder, or by the title that a phone gave
+// it. Photos that were picked by hand are known by the folder in which the first of them lies.
+std::string name_of_capture(const InputSource& source);
+
 struct CreatedProject {
   project::ProjectPaths paths;
   project::ProjectMetadata metadata;

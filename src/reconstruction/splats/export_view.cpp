@@ -16,14 +16,10 @@ Result<ExportView> ExportView::open(const Path& source, const ModelEdits& edits,
     return fail(unsupported_ply_error("Gaussian 删除位图与源 PLY 数量不一致"));
 
   view.plan_ = prepare_gaussian_transform(header, to_file_frame_transform(edits.transform));
-  view.splat_count_ = header.vertex_count;
   view.trailing_size_ = view.source_.size() - view.source_.records_end();
-  if (edits.crop || edits.deleted) {
-    view.kept_ = TRY(
-        KeptSplats::find(view.source_, view.plan_, edits.crop, edits.deleted, cancel, progress));
-    view.splat_count_ = view.kept_->count();
-  }
-  if (!edits.crop && progress) progress(header.vertex_count, header.vertex_count);
+  view.kept_ =
+      TRY(KeptSplats::find(view.source_, view.plan_, edits.crop, edits.deleted, cancel, progress));
+  view.splat_count_ = view.kept_->count();
   if (view.splat_count_ == 0)
     return fail(unsupported_ply_error("当前裁切和删除状态没有保留任何 Gaussian，无法导出"));
   if (view.splat_count_ == header.vertex_count) {

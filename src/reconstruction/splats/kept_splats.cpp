@@ -20,12 +20,16 @@ bool is_inside(const BoxCrop& box, const Point& point) {
   return true;
 }
 
-// Whether the splat of this record is left by the crop once it has been placed.
-bool survives(const GaussianTransformPlan& plan, const GaussianCrop& crop, const char* record) {
+// Whether the splat of this record lies somewhere, and is left by the crop once it has been placed.
+bool survives(const GaussianTransformPlan& plan, const std::optional<GaussianCrop>& crop,
+              const char* record) {
   const Point placed = plan.place(record);
+  if (!std::isfinite(placed[0] + placed[1] + placed[2])) return false;
+  if (!crop) return true;
   const Point in_viewer = {-placed[0], -placed[1], placed[2]};
   return std::visit(
-      [&](const auto& shape) { return is_inside(shape, in_viewer) != shape.inverted; }, crop.value);
+      [&](const auto& shape) { return is_inside(shape, in_viewer) != shape.inverted; },
+      crop->value);
 }
 
 }  // namespace
@@ -50,20 +54,18 @@ Result<KeptSplats> KeptSplats::find(const SplatFile& model, const GaussianTransf
     for (size_t i = 0; i < deleted->size(); ++i)
       kept.words_[i / 8] &= ~(uint64_t{static_cast<uint8_t>((*deleted)[i])} << (i % 8 * 8));
 
-  if (crop) {
-    TRY(model.stream_records(
-        cancel,
-        [&](uint64_t first, std::string_view records) -> Result<> {
-          for (size_t i = 0; i * stride < records.size(); ++i)
-            if (!survives(plan, *crop, records.data() + i * stride))
-              kept.words_[(first + i) / kWord] &= ~(uint64_t{1} << ((first + i) % kWord));
-          return {};
-        },
-        [&](uint64_t first, std::string_view records) -> Result<> {
-          if (progress) progress(first + records.size() / stride, total);
-          return {};
-        }));
-  }
+  TRY(model.stream_records(
+      cancel,
+      [&](uint64_t first, std::string_view records) -> Result<> {
+        for (size_t i = 0; i * stride < records.size(); ++i)
+          if (!survives(plan, crop, records.data() + i * stride))
+            kept.words_[(first + i) / kWord] &= ~(uint64_t{1} << ((first + i) % kWord));
+        return {};
+      },
+      [&](uint64_t first, std::string_view records) -> Result<> {
+        if (progress) progress(first + records.size() / stride, total);
+        return {};
+      }));
   kept.count_words();
   return kept;
 } catch (const std::bad_alloc&) {

@@ -18,7 +18,8 @@ using SplatProgress = std::function<void(uint64_t done, uint64_t total)>;
 
 class KeptSplats {
  public:
-  // The deletion bitmap has a bit for each splat. Reads the model only for a crop.
+  // The deletion bitmap has a bit for each splat. Those at infinity are never left: a single one
+  // would take the space of all others from formats that measure places by the model's size.
   static Result<KeptSplats> find(const SplatFile& model, const GaussianTransformPlan& plan,
                                  const std::optional<GaussianCrop>& crop,
                                  std::optional<std::string_view> deleted, const CancelToken& cancel,

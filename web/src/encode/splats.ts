@@ -46,8 +46,8 @@ export async function gather_splats(model: Pieces): Promise<Splats> {
       for (let from = 0, i = first; from < block.length; from += stride, ++i) {
         for (let axis = 0; axis < 3; ++axis) {
           places[i * 3 + axis] = block[from + place[axis]!]!;
-          sizes[i * 3 + axis] = block[from + size[axis]!]!;
-          colours[i * 3 + axis] = block[from + colour[axis]!]!;
+          sizes[i * 3 + axis] = within(block[from + size[axis]!]!, 40);
+          colours[i * 3 + axis] = within(block[from + colour[axis]!]!, 1000);
         }
         const [a, b, c, d] = [block[from + w]!, block[from + x]!, block[from + y]!, block[from + z]!];
         const unit = 1 / (Math.sqrt(a * a + b * b + c * c + d * d) || 1);
@@ -65,6 +65,9 @@ export async function gather_splats(model: Pieces): Promise<Splats> {
   });
   return splats;
 }
+
+// A flat splat has a size whose logarithm is -Infinity; encoders find the mean of all.
+const within = (value: number, most: number) => (value < most ? (value > -most ? value : -most) : value >= most ? most : 0);
 
 // Writes `width` values for each splat in the given order. `pack` puts those of one splat, which is the
 // `nth` to be written, into `values`. Bytes round what they get and keep it within 0 and 255.

@@ -1,5 +1,5 @@
-// How the model is looked at: from a distance, turned about a centre and about the model's own
-// vertical. Angles are degrees, places those of the viewer's world.
+// How the model is looked at: from a distance, turned about a centre and about the vertical, along which
+// models are placed upright. Angles are degrees, places those of the viewer's world.
 import { InputFrame, Mat4, OrbitController, Pose, Quat, Ray, Vec2, Vec3 } from 'playcanvas';
 
 export type Side = 'top' | 'front' | 'side';
@@ -36,7 +36,6 @@ export class Camera {
   private readonly controller = new OrbitController();
   private readonly input = new InputFrame({ move: [0, 0, 0], rotate: [0, 0, 0] });
   private pose = new Pose();
-  private readonly upright = new Quat(); // from the orbit's own frame, whose y points up, to the world
   private perspective: Pose | null = null; // what the view from a side has replaced
 
   constructor() {
@@ -47,25 +46,12 @@ export class Camera {
     this.update(0);
   }
 
-  get up() {
-    return this.upright.transformVector(Vec3.UP);
-  }
   get target() {
     return this.rotation.transformVector(Vec3.FORWARD).mulScalar(this.distance).add(this.position);
   }
 
-  // From now on the vertical; the eye stays.
-  stand(up: Vec3) {
-    const { position, target } = this;
-    this.upright.setFromDirections(Vec3.UP, up.clone().normalize());
-    this.look(position, target);
-    this.update(0);
-    this.take(this.pose);
-  }
-
   look(from: Vec3, to: Vec3, smooth = false) {
-    const back = this.upright.clone().invert();
-    this.go(new Pose().look(back.transformVector(from), back.transformVector(to)), smooth);
+    this.go(new Pose().look(from, to), smooth);
   }
 
   // Turns to a place and keeps the eye where it is.
@@ -118,8 +104,8 @@ export class Camera {
   private take(pose: Pose) {
     this.pose = pose;
     this.distance = pose.distance;
-    this.upright.transformVector(pose.position, this.position);
-    this.rotation.mul2(this.upright, new Quat().setFromEulerAngles(pose.angles));
+    this.position.copy(pose.position);
+    this.rotation.setFromEulerAngles(pose.angles);
   }
 
   // What lies behind a point of the picture: -1 to 1, right and up.
@@ -167,13 +153,15 @@ export class Camera {
     };
   }
 
-  // Shows such a view again. What is vertical has to be told before, with `stand`.
-  show(view: View) {
+  // Shows such a view again. Smoothly only where it is from the same side.
+  show(view: View, smooth = false) {
     const turned = new Quat().setFromEulerAngles(view.pitch, view.yaw, 0);
     const target = new Vec3(view.target);
+    const from = turned.transformVector(Vec3.BACK).mulScalar(view.distance).add(target);
     this.fov = view.fov;
+    if (smooth) return this.look(from, target, true);
     this.side = null;
-    this.look(turned.transformVector(Vec3.BACK).mulScalar(view.distance).add(target), target);
+    this.look(from, target);
     this.update(0);
     this.look_from(view.orthographicView);
   }

@@ -27,8 +27,13 @@ export class Edits {
   private past: EditState[] = [];
   private future: EditState[] = [];
 
+  private readonly nowhere: Bits; // splats at infinity, which nobody sees and no export has
+  readonly all_count: number; // of the others
+
   constructor(private readonly centres: Float32Array, saved: Partial<EditState> = {}) {
     const none = no_bits(centres.length / 3);
+    this.nowhere = at_infinity(centres);
+    this.all_count = centres.length / 3 - count_bits(this.nowhere);
     this.now = { deleted: none, crop: null, placement: unplaced, selected: none, tidied: null, ...saved };
     this.kept = this.find_kept();
   }
@@ -103,6 +108,12 @@ export class Edits {
     this.on_change(before);
   }
   private find_kept() {
-    return kept_splats(this.centres, this.now.deleted, this.now.crop, this.now.placement);
+    return kept_splats(this.centres, either(this.now.deleted, this.nowhere), this.now.crop, this.now.placement);
   }
+}
+
+function at_infinity(centres: Float32Array): Bits {
+  const found = no_bits(centres.length / 3);
+  for (let i = 0; i < centres.length; ++i) if (!Number.isFinite(centres[i]!)) found[Math.floor(i / 3) >> 3]! |= 1 << (Math.floor(i / 3) & 7);
+  return found;
 }

@@ -1,10 +1,10 @@
-// How a model is seen when it opens: from where its capture was taken, or, where nobody knows that, from
-// before it and a little above.
-import { Vec3 } from 'playcanvas';
-import type { Bits } from './bits';
+// How a model stands and is seen when it opens: from where its capture was taken, or, where nobody knows
+// that, from before it and a little above.
+import { Quat, Vec3 } from 'playcanvas';
+import { all_bits, type Bits } from './bits';
 import type { View } from './camera';
 import { find_extent, find_up } from './extent';
-import { placing, type Triple } from './place';
+import { placing, unplaced, type Placement, type Triple } from './place';
 import type { Stage } from './stage';
 
 // The camera of one of the photos, in the coordinates of the model's file.
@@ -15,18 +15,18 @@ export interface PhotoView {
   fov: number;
 }
 
-// What is upright for the eye: as the capture stood, until the user has turned the model.
-export function find_vertical(stage: Stage, kept: Bits, photo: PhotoView | null): Vec3 {
-  const { placement, centres } = stage;
-  if (!photo || placement.rotation.some((angle) => angle !== 0)) return Vec3.UP.clone();
-  const world = placing(placement);
-  return find_up(centres, kept, world, world.transformVector(new Vec3(photo.up)));
+// The turn by which a capture stands upright. All of its splats tell: what the user has cut out of them has
+// no floor any more.
+export function upright(centres: Float32Array, photo: PhotoView): Placement {
+  const world = placing(unplaced);
+  const up = find_up(centres, all_bits(centres.length / 3), world, world.transformVector(new Vec3(photo.up)));
+  const { x, y, z } = new Quat().setFromDirections(up, Vec3.UP).getEulerAngles();
+  return { ...unplaced, rotation: [x, y, z] };
 }
 
 export async function start_view(stage: Stage, kept: Bits, photo: PhotoView | null, last: View | null = null) {
   const { camera, centres } = stage;
   const world = placing(stage.placement);
-  camera.stand(find_vertical(stage, kept, photo));
   if (last) return camera.show(last);
   if (!photo) return show_all(stage, kept, false);
 

@@ -2,7 +2,6 @@
 // view that is seen now. Where a full turn would lead through something, the eye sways to and fro.
 import { Quat, Vec3 } from 'playcanvas';
 import type { Bits } from './bits';
-import type { Camera } from './camera';
 import { sample } from './extent';
 import { placing } from './place';
 import type { Stage } from './stage';
@@ -18,29 +17,27 @@ export type Tour = (part: number) => void;
 export function plan_tour({ camera, centres, placement }: Stage, kept: Bits): Tour {
   camera.look_from(null);
   camera.update(0);
-  const { target, up } = camera;
+  const { target, distance } = camera;
   const from = camera.position.clone().sub(target);
-  const angle = find_way(find_obstacles(sample(centres, kept, placing(placement)), camera));
+  // Straight above it there would be no way round.
+  if (Math.abs(from.y) > 0.99 * distance) from.add(camera.rotation.transformVector(Vec3.DOWN).mulScalar(0.15 * distance));
+  const angle = find_way(find_obstacles(sample(centres, kept, placing(placement)), target, from));
   return (part) => {
-    const turned = new Quat().setFromAxisAngle(up, angle(part)).transformVector(from);
+    const turned = new Quat().setFromAxisAngle(Vec3.UP, angle(part)).transformVector(from);
     camera.look(turned.add(target), target);
   };
 }
 
 // For each step of a full turn: is something there where the eye would be?
-function find_obstacles(places: Vec3[], { target, up, position, distance }: Camera): boolean[] {
-  const from = position.clone().sub(target);
-  const height = from.dot(up);
-  const ahead = from.clone().sub(up.clone().mulScalar(height));
+function find_obstacles(places: Vec3[], target: Vec3, from: Vec3): boolean[] {
+  const ahead = new Vec3(from.x, 0, from.z);
   const radius = ahead.length();
-  const aside = new Vec3().cross(up, ahead);
-  const near = 0.1 * distance;
+  const aside = new Vec3().cross(Vec3.UP, ahead);
+  const near = 0.1 * from.length();
   const there = new Uint32Array(steps);
   for (const place of places) {
     const way = place.clone().sub(target);
-    const up_there = way.dot(up);
-    if (Math.abs(up_there - height) > near) continue;
-    if (Math.abs(Math.sqrt(way.lengthSq() - up_there ** 2) - radius) > near) continue;
+    if (Math.abs(way.y - from.y) > near || Math.abs(Math.hypot(way.x, way.z) - radius) > near) continue;
     const turn = Math.atan2(way.dot(aside), way.dot(ahead)) / (2 * Math.PI);
     ++there[Math.round((turn + 1) * steps) % steps]!;
   }

@@ -4,7 +4,6 @@ import { choose_paths } from './commands';
 
 export const video_extensions = ['mp4', 'mov'];
 export const photo_extensions = ['jpg', 'jpeg', 'png'];
-export const model_extensions = ['ply', 'sog', 'spz', 'splat', 'ksplat'];
 
 export function has_extension(path: string, extensions: string[]) {
   return extensions.includes(path.split('.').at(-1)!.toLowerCase());

@@ -37,6 +37,7 @@ export class Draft {
   retries = $state(true);
   folder = $state<string | null>(null);
   starting = $state(false);
+  asks = $state(false); // the user wanted to begin, and what is still open is marked
   failure = $state.raw<Failure | null>(null);
 
   // Only when captures are added to a finished project.

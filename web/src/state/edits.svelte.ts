@@ -15,7 +15,9 @@ import { Memory } from './memory';
 const moment = 600; // milliseconds without a further change
 const busy_export = '已有导出正在进行';
 
-type Saved = Pick<EditState, 'deleted' | 'crop' | 'placement'>;
+const is_busy = (refusal: unknown) => failure_of(refusal).message.includes(busy_export);
+
+type Saved = Pick<EditState, 'deleted' | 'crop' | 'placement' | 'tidied'>;
 
 // Written at once and forgotten when it is saved: a window that closes in between loses nothing.
 const unsaved = new Memory<Saved & { revision: number }>('unsaved');
@@ -23,10 +25,12 @@ const unsaved = new Memory<Saved & { revision: number }>('unsaved');
 export class SavedEdits {
   is_saved = $state(true);
   failure = $state.raw<Failure | null>(null);
+  waits = $state(false); // to tidy, until an export has read the model
   revision: number;
 
   private saved: Saved;
   private timer = 0;
+  private is_left = false;
   private work: Promise<void> = Promise.resolve();
 
   constructor(private readonly project: string, private readonly edits: Edits, { editing }: GaussianPreview) {
@@ -38,17 +42,23 @@ export class SavedEdits {
   async recover() {
     const lost = await unsaved.get(this.project);
     if (lost?.revision !== this.revision) return void unsaved.forget(this.project);
-    const { deleted, crop, placement } = lost;
-    this.edits.change({ deleted, crop, placement });
+    const { deleted, crop, placement, tidied } = lost;
+    this.edits.change({ deleted, crop, placement, tidied });
   }
 
   changed() {
-    const { deleted, crop, placement } = this.edits.now;
+    const { deleted, crop, placement, tidied } = this.edits.now;
     this.is_saved = this.is_same(this.edits.now);
     clearTimeout(this.timer);
     if (this.is_saved) return void unsaved.forget(this.project);
-    void unsaved.put(this.project, { deleted, crop, placement, revision: this.revision });
+    void unsaved.put(this.project, { deleted, crop, placement, tidied, revision: this.revision });
     this.timer = window.setTimeout(() => void this.save(), moment);
+  }
+
+  // The user leaves the model.
+  leave(): Promise<void> {
+    this.is_left = true;
+    return this.save();
   }
 
   // Resolves when all is saved, or when that has failed: see `failure`.
@@ -65,12 +75,33 @@ export class SavedEdits {
   tidy(strength: CleanupStrength | null): Promise<void> {
     clearTimeout(this.timer);
     return this.then(async () => {
-      const { editing, mask } = await apply_gaussian_cleanup({ projectId: this.project, strength: strength ?? undefined });
+      const { editing, mask } = await this.after_exports(() => this.clean_up(strength));
       const deleted: Bits = new Uint8Array(mask);
       this.revision = editing.revision;
-      this.saved = { ...this.saved, deleted, crop: null };
+      this.saved = { ...this.saved, deleted, crop: null, tidied: editing.cleanup };
       this.edits.change({ deleted, crop: null, tidied: editing.cleanup, selected: new Uint8Array(deleted.length) });
     });
+  }
+
+  private clean_up(strength: CleanupStrength | null) {
+    return apply_gaussian_cleanup({ projectId: this.project, strength: strength ?? undefined });
+  }
+
+  // When the user leaves the model, what waits isn't done any more.
+  private async after_exports<Reply>(step: () => Promise<Reply>): Promise<Reply> {
+    try {
+      for (;;) {
+        try {
+          return await step();
+        } catch (refusal) {
+          if (this.is_left || !is_busy(refusal)) throw refusal;
+        }
+        this.waits = true;
+        await new Promise((go_on) => setTimeout(go_on, moment));
+      }
+    } finally {
+      this.waits = false;
+    }
   }
 
   // One after the other, in the order in which they were asked for.
@@ -80,10 +111,9 @@ export class SavedEdits {
         this.failure = null;
         await step();
       } catch (refusal) {
-        const failure = failure_of(refusal);
         // An export reads the model as it was. What has changed since waits for its end.
-        if (failure.message.includes(busy_export)) this.timer = window.setTimeout(() => void this.save(), 2000);
-        else this.failure = failure;
+        if (is_busy(refusal)) this.timer = window.setTimeout(() => void this.save(), 2000);
+        else this.failure = failure_of(refusal);
       }
     });
     return this.work;
@@ -95,12 +125,16 @@ export class SavedEdits {
   }
 
   private async save_once(now: Saved) {
-    const { deleted, crop, placement } = now;
-    if (deleted !== this.saved.deleted || crop !== this.saved.crop) {
+    const { deleted, crop, placement, tidied } = now;
+    if (tidied && deleted !== this.saved.deleted) {
+      // It finds the same splats again, and remembers why they are gone.
+      this.revision = (await this.clean_up(tidied)).editing.revision;
+      this.saved = { ...this.saved, deleted, crop, tidied };
+    } else if (deleted !== this.saved.deleted || crop !== this.saved.crop) {
       const editState = { crop, baseRevision: this.revision };
       const { editId } = await begin_gaussian_edit_save({ projectId: this.project, editState });
       this.revision = (await commit_gaussian_edit_save({ editId }, deleted)).revision;
-      this.saved = { ...this.saved, deleted, crop };
+      this.saved = { ...this.saved, deleted, crop, tidied: null };
     }
     if (placement !== this.saved.placement) {
       await save_gaussian_transform({ projectId: this.project, transform: placement });

@@ -11,6 +11,7 @@ export type Form = ModelFormat | VideoOrientation | 'page' | 'original';
 
 export class Export {
   share = $state<number | null>(null);
+  says = $state(''); // what it does, where the bar alone doesn't tell
   made = $state.raw<Made | null>(null);
   failure = $state.raw<Failure | null>(null);
   question = $state.raw<{ adjustment: Adjustment; answer: (yes: boolean) => void } | null>(null);
@@ -26,7 +27,7 @@ export class Export {
       project,
       model,
       signal: this.stopping.signal,
-      tell: (share) => (this.share = share),
+      tell: (share, says = '') => ([this.share, this.says] = [share, says]),
       adjust: (adjustment) => new Promise((resolve) => (this.question = { adjustment, answer: resolve })),
     };
     this.over = this.run(work);

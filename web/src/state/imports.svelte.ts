@@ -5,8 +5,10 @@ import { probe_gaussian_import, select_gaussian_import_source } from '../program
 import type { ImportModel, ImportSelection } from '../program/records';
 import { Refusal } from '../program/call';
 import { failure_of, type Failure } from '../program/failures';
-import { read_library } from './library.svelte';
+import { read_library, running_entry } from './library.svelte';
 import { show, view } from './view.svelte';
+
+const busy = '已有任务正在运行';
 
 export class Import {
   state = $state<'found' | 'waiting' | 'running' | 'done'>('found');
@@ -20,6 +22,11 @@ export class Import {
     readonly probeId: string,
     readonly name: string,
   ) {}
+
+  // That another model was being made is no news when it is done.
+  get trouble() {
+    return this.failure?.message.includes(busy) && !running_entry() ? null : this.failure;
+  }
 
   async run() {
     if (this.state !== 'waiting') return;
@@ -66,7 +73,7 @@ export async function choose_models(kind: 'file' | 'folder') {
 export async function look_into(selections: ImportSelection[]) {
   imports.looking = true;
   imports.failure = null;
-  imports.all = imports.all.filter(({ state, failure }) => state !== 'done' && !failure);
+  imports.all = imports.all.filter(({ state, trouble }) => state !== 'done' && !trouble);
   const found: Import[] = [];
   for (const { selectionId } of selections) {
     try {

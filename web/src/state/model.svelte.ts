@@ -8,15 +8,17 @@ import {
 import type { GaussianPreview } from '../program/records';
 import { failure_of, type Failure } from '../program/failures';
 import { count_bits, type Bits } from '../model/bits';
+import type { View } from '../model/camera';
 import { Edits, type EditState } from '../model/edits';
+import { unplaced, type Placement } from '../model/place';
 import { pieces_of } from '../model/read';
 import { inverted } from '../model/select';
 import { Stage } from '../model/stage';
-import { find_vertical, show_all, start_view, type PhotoView } from '../model/start';
+import { show_all, start_view, upright } from '../model/start';
 import { steer } from '../model/steer';
 import { SavedEdits } from './edits.svelte';
 import { exports } from './exports.svelte';
-import { keep_picture, keep_view, last_view_of, picture_of } from './pictures.svelte';
+import { keep_picture, keep_view, last_view_of, picture_of, was_placed } from './pictures.svelte';
 
 export type Tool = 'look' | 'tidy' | 'select' | 'crop' | 'place';
 
@@ -43,11 +45,13 @@ export class OpenModel {
 
   stage!: Stage;
   edits!: Edits;
+  // As the model stands upright; the user's own placements begin there.
+  first_placement: Placement = unplaced;
   saved = $state.raw<SavedEdits | null>(null);
 
   private closed = false;
   private work = Promise.resolve(); // of opening and reading it
-  private photo: PhotoView | null = null;
+  private before: View | null = null; // the user's own, while a tool needs more to be seen
   private readonly picture = Object.assign(document.createElement('canvas'), picture_size);
   private has_picture = false;
   private stop_steering = () => {};
@@ -98,7 +102,7 @@ export class OpenModel {
 
   private async show(preview: GaussianPreview, mine: EditState | null) {
     const { stage, project } = this;
-    const { editing, transform, editMaskAssetPath: mask } = preview;
+    const { editing, transform, editMaskAssetPath: mask, referenceView: photo, standsUpright } = preview;
     const saved: Partial<EditState> = {
       ...(mask && { deleted: new Uint8Array(await (await staged(mask)).arrayBuffer()) }),
       ...(transform && { placement: transform }),
@@ -106,17 +110,20 @@ export class OpenModel {
       tidied: editing?.cleanup ?? null,
     };
     this.edits = new Edits(stage.centres, saved);
-    this.edits.on_change = (before) => this.show_edits(before);
     this.saved = new SavedEdits(project, this.edits, preview);
+    this.first_placement = photo && !standsUpright ? upright(stage.centres, photo) : unplaced;
+    // A capture made here is placed when it is first opened, and from then on by the user alone.
+    const is_first = photo && is_unplaced(this.edits.now.placement) && !(await was_placed(project));
+    if (is_first) this.edits.place(this.first_placement, true);
+    if (mine) this.edits.offer(mine);
+    else await this.saved.recover();
+    this.edits.on_change = (before) => this.show_edits(before);
     this.show_edits(null);
-    this.photo = preview.referenceView;
-    await start_view(stage, this.edits.kept, this.photo, (await last_view_of(project)) ?? null);
+    const last = is_first ? null : await last_view_of(project);
+    await start_view(stage, this.edits.kept, photo, last);
     if (this.closed) return;
     this.is_open = true;
     stage.on_rest = () => this.take_picture();
-    if (mine) this.edits.offer(mine);
-    else await this.saved.recover();
-    this.show_edits(null);
   }
 
   private show_edits(before: EditState | null) {
@@ -138,25 +145,32 @@ export class OpenModel {
   }
   private shown_kept: Bits | null = null;
 
-  // While a model is placed the world is upright, and otherwise what was upright in the capture.
-  stand(in_world: boolean) {
-    if (!this.is_open || this.closed) return;
-    const { stage, edits, photo } = this;
-    stage.camera.stand(in_world ? Vec3.UP : find_vertical(stage, edits.kept, photo));
-    stage.draw();
+  // From where the user looks at the model.
+  get view() {
+    return this.before ?? this.stage.camera.view();
   }
   show_all() {
     show_all(this.stage, this.edits.kept);
   }
 
-  // So far that the model can be seen, if these places in the viewer's world can't.
+  // For a tool: so far that the model can be seen, if these places in the viewer's world can't.
   step_back(places: Vec3[]) {
     const to_picture = this.stage.to_picture();
     const is_seen = ({ x, y, z }: Vec3) => {
       const seen = to_picture.transformVec4(new Vec4(x, y, z, 1));
       return seen.w > 0 && Math.abs(seen.x) < seen.w && Math.abs(seen.y) < seen.w;
     };
-    if (!places.every(is_seen)) this.show_all();
+    if (places.every(is_seen)) return;
+    this.before ??= this.stage.camera.view();
+    this.show_all();
+  }
+  // To where the user was before, unless the next tool needs the room, too.
+  step_forward() {
+    if (!this.before || this.closed || this.tool === 'crop' || this.tool === 'place') return;
+    const { camera } = this.stage;
+    if (camera.side === this.before.orthographicView) camera.show(this.before, true);
+    this.before = null;
+    this.stage.draw();
   }
   invert_selection() {
     const { edits } = this;
@@ -165,7 +179,8 @@ export class OpenModel {
 
   // As much of the canvas as fits into the list's shape.
   private take_picture() {
-    if (this.closed) return; // the canvas has left the window and has no size any more
+    // A canvas that has left the window has no size any more.
+    if (this.closed || this.before) return;
     const { canvas } = this.stage;
     const { width, height } = this.picture;
     const scale = Math.max(width / canvas.width, height / canvas.height);
@@ -177,7 +192,7 @@ export class OpenModel {
 
   // The picture for the list, and the view for the next time.
   private async keep_view() {
-    await keep_view(this.project, this.stage.camera.view());
+    await keep_view(this.project, this.view);
     if (!this.has_picture) return; // the user left before it was drawn: the list keeps the last one
     const picture = await new Promise<Blob | null>((made) => this.picture.toBlob(made, 'image/jpeg', 0.85));
     if (picture) await keep_picture(this.project, picture);
@@ -191,10 +206,14 @@ export class OpenModel {
   private async leave() {
     await exports.now?.over;
     await this.work; // an answer that is still on its way would end the preview of the next model
-    if (this.is_open) await Promise.all([this.keep_view(), this.saved!.save()]);
+    if (this.is_open) await Promise.all([this.keep_view(), this.saved!.leave()]);
     await release_gaussian_preview({ projectId: this.project }).catch(() => null);
     this.stage?.destroy();
   }
+}
+
+function is_unplaced({ position, rotation, scale }: Placement) {
+  return scale === 1 && [...position, ...rotation].every((value) => value === 0);
 }
 
 // A file that the program has opened to the page.

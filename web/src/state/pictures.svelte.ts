@@ -7,6 +7,7 @@ import { Memory } from './memory';
 const urls = new SvelteMap<string, string>();
 const kept = new Memory<Blob>('pictures');
 const views = new Memory<View>('views');
+const placed = new Memory<true>('placed');
 // A model that was open when it was deleted closes only afterwards.
 const deleted = new Set<string>();
 
@@ -39,8 +40,15 @@ export async function keep_view(project: string, view: View) {
   if (!deleted.has(project)) await views.put(project, view);
 }
 
+// Whether the model has got its first placement: asked once, when it is first opened.
+export async function was_placed(project: string) {
+  const before = await placed.get(project);
+  if (!before) await placed.put(project, true);
+  return before === true;
+}
+
 export async function forget_model(project: string) {
   deleted.add(project);
   urls.delete(project);
-  await Promise.all([kept.forget(project), views.forget(project)]);
+  await Promise.all([kept.forget(project), views.forget(project), placed.forget(project)]);
 }

@@ -9,7 +9,10 @@ const stored = JSON.parse(localStorage.getItem('preferences') ?? '{}') as {
 };
 
 export const preferences = $state({
-  language: stored.language ?? system_language(),
+  chosen_language: stored.language ?? null, // the system's holds until there is one
+  get language(): Language {
+    return preferences.chosen_language ?? system_language();
+  },
   appearance: stored.appearance ?? ('system' as Appearance),
   darkens: false, // while a model is shown
 });
@@ -17,11 +20,11 @@ export const preferences = $state({
 const dark = matchMedia('(prefers-color-scheme: dark)');
 
 export function keep_preferences() {
-  const { language, appearance, darkens } = preferences;
+  const { language, chosen_language, appearance, darkens } = preferences;
   const theme = appearance === 'system' ? (dark.matches ? 'dark' : 'light') : appearance;
   document.documentElement.dataset.theme = darkens ? 'dark' : theme;
   document.documentElement.lang = language === 'zh' ? 'zh-CN' : 'en';
-  localStorage.setItem('preferences', JSON.stringify({ language, appearance }));
+  localStorage.setItem('preferences', JSON.stringify({ language: chosen_language ?? undefined, appearance }));
 }
 dark.addEventListener('change', keep_preferences);
 

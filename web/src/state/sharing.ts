@@ -26,11 +26,12 @@ import type {
   VideoOrientation,
 } from '../program/records';
 import type { OpenModel } from './model.svelte';
+import { t } from './preferences.svelte';
 
 export interface Work {
   project: ProjectSummary;
   model: OpenModel;
-  tell(share: number | null): void; // null while nobody knows
+  tell(share: number | null, says?: string): void; // null while nobody knows
   adjust(adjustment: Adjustment): Promise<boolean>; // may an SPZ hold the model moved?
   signal: AbortSignal;
 }
@@ -63,7 +64,7 @@ export async function make_file(format: ModelFormat, work: Work): Promise<Made |
 
 export async function make_page(locale: HtmlLocale, work: Work): Promise<Made> {
   const { revision: editRevision } = await last_edits(work);
-  const view = work.model.stage.camera.view();
+  const { view } = work.model;
   const { exportId } = await begin_gaussian_html_export({ projectId: work.project.id, editRevision, view, locale });
   const stop_listening = listen('gaussian-html-export-progress', (step) => {
     if (step.exportId === exportId) work.tell(step.progress / 100);
@@ -87,7 +88,7 @@ export async function make_video(orientation: VideoOrientation, work: Work): Pro
   try {
     const tour = plan_tour(model.stage, model.edits.kept);
     const video = await film(model.stage, tour, film_sizes[orientation], tell, signal);
-    tell(null); // the program may have to encode it anew
+    tell(null, t('正在转换视频，使它在哪里都能播放。')); // where there was no encoder for H.264
     return await commit_gaussian_video_export({ exportId }, video);
   } catch (failure) {
     await cancel();

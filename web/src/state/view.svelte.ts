@@ -9,8 +9,18 @@ export type View =
   | { screen: 'phone' }
   | { screen: 'settings' };
 
-export const view = $state<{ now: View; list: boolean }>({ now: { screen: 'new' }, list: true });
+// Beside a page there is room for the whole list. In a narrower window only its pictures are in sight, and
+// the list lies over the page for as long as it is needed.
+const wide = matchMedia('(min-width: 1020px)');
+
+export const view = $state<{ now: View; list: boolean; is_wide: boolean }>({
+  now: { screen: 'new' },
+  list: wide.matches,
+  is_wide: wide.matches,
+});
+wide.addEventListener('change', () => (view.list = view.is_wide = wide.matches));
 
 export function show(next: View) {
   view.now = next;
+  if (!view.is_wide) view.list = false;
 }

@@ -1,7 +1,7 @@
 // A model to look at and to change. The project's document lives as long as the page.
 import type { CleanupStrength, GaussianEditing, GaussianPreview, GaussianTransform, ReferenceView } from '../records';
 import { id, world } from './world';
-import { make_scene } from './scene';
+import { lay_askew, make_scene } from './scene';
 
 const splat_count = Number(new URLSearchParams(globalThis.location?.search).get('splats') ?? 60_000);
 let file: Uint8Array<ArrayBuffer> | undefined;
@@ -11,6 +11,7 @@ let save: { editId: string; crop: GaussianEditing['crop'] } | null = null;
 export const model = {
   editing: { crop: null, revision: 0, sourceSplatCount: 0, deletedCount: 0, cleanup: null } as GaussianEditing,
   transform: null as GaussianTransform | null,
+  is_askew: false, // as the model of an ordinary video
   refusals: {} as Record<string, unknown>, // by command: what it answers instead
 };
 
@@ -39,7 +40,8 @@ export function staged_file(path: string) {
 export const model_answers = {
   prepare_gaussian_preview({ projectId }: { projectId: string }): GaussianPreview {
     refuse('prepare_gaussian_preview');
-    file ??= make_scene(splat_count, 1);
+    file ??= make_scene(splat_count, 1, model.is_askew ? lay_askew : undefined);
+    const turned = (at: [number, number, number]) => (model.is_askew ? lay_askew(at) : at);
     return {
       projectId,
       modelPath: '/home/ann/Documents/Torvane/model/final.ply',
@@ -51,8 +53,11 @@ export const model_answers = {
       editing: model.editing,
       editMaskAssetPath: mask && '/home/ann/Documents/Torvane/model/work/preview/deleted.mask.bin',
       readToken: id(8000),
-      referenceView: { position: [-0.6, -1.9, -6.5], forward: [0.08, 0.17, 0.98], up: [0.02, -0.985, 0.17], fov: 46 } as ReferenceView,
+      referenceView: {
+        position: turned([-0.6, -1.9, -6.5]), forward: turned([0.08, 0.17, 0.98]), up: turned([0.02, -0.985, 0.17]), fov: 46,
+      } as ReferenceView,
       referenceViewUnavailable: null,
+      standsUpright: !model.is_askew,
     };
   },
   release_gaussian_preview: () => null,

@@ -36,6 +36,7 @@ export const phone_link: PhoneLinkStatus = {
   devices: [],
   captures: [],
   capturesFolder: '/home/ann/Documents/Torvane/Phone captures',
+  removesBackgrounds: true,
 };
 
 export function send_captures() {

@@ -9,7 +9,7 @@ interface Dot {
   size: number;
 }
 
-export function make_scene(count: number, bands: 0 | 1 | 2 | 3 = 0): Uint8Array<ArrayBuffer> {
+export function make_scene(count: number, bands: 0 | 1 | 2 | 3 = 0, place = (at: Colour) => at): Uint8Array<ArrayBuffer> {
   const rest = [0, 9, 24, 45][bands]!;
   const names = ['x', 'y', 'z', 'f_dc_0', 'f_dc_1', 'f_dc_2'];
   for (let i = 0; i < rest; ++i) names.push(`f_rest_${i}`);
@@ -27,7 +27,7 @@ export function make_scene(count: number, bands: 0 | 1 | 2 | 3 = 0): Uint8Array<
   const bytes = new Uint8Array(record.buffer);
   for (let i = 0; i < count; ++i) {
     const { at, colour, size } = dot(random, count);
-    record.set(at);
+    record.set(place(at));
     for (let channel = 0; channel < 3; ++channel) record[3 + channel] = (colour[channel]! - 0.5) / 0.282;
     for (let k = 0; k < rest; ++k) record[6 + k] = (random() - 0.5) * 0.1;
     record[6 + rest] = 1.5 + 2.5 * random();
@@ -37,6 +37,17 @@ export function make_scene(count: number, bands: 0 | 1 | 2 | 3 = 0): Uint8Array<
     file.set(bytes, header.length + i * bytes.length);
   }
   return file;
+}
+
+// By 24 degrees about x, then by 15 about z.
+export function lay_askew([x, y, z]: Colour): Colour {
+  const turn = (a: number, b: number, degrees: number): [number, number] => {
+    const [cosine, sine] = [Math.cos((degrees * Math.PI) / 180), Math.sin((degrees * Math.PI) / 180)];
+    return [a * cosine - b * sine, a * sine + b * cosine];
+  };
+  [y, z] = turn(y, z, 24);
+  [x, y] = turn(x, y, 15);
+  return [x, y, z];
 }
 
 // The same numbers each time (mulberry32).

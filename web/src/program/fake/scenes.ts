@@ -3,7 +3,7 @@ import type { PipelineEvent, PipelineStage, RuntimeSnapshot, TaskError, TaskReco
 import { answers } from './answers';
 import { model } from './model';
 import { phone_link, send_captures } from './phone';
-import { card, engine, project, task, world } from './world';
+import { card, engine, id, project, task, world } from './world';
 
 const unfinished = { finalPly: null, splatCount: null, fileSize: null, completedAt: null };
 
@@ -116,6 +116,10 @@ export const scenes: Record<string, () => void> = {
     walk('interrupted', { status: 'created', stage: null, run_id: null, source: 'mcp', recent_events: [] });
   },
 
+  askew() {
+    model.is_askew = true;
+    world.projects[0]!.id = id(70); // the window remembers which models it has placed
+  },
   damaged_edits() {
     model.refusals.prepare_gaussian_preview =
       'Gaussian 编辑数据已损坏或与源文件不兼容：Gaussian 编辑位图校验失败。可在预览中重置编辑状态后恢复。';
