@@ -164,6 +164,13 @@ TEST_F(Imports, PlyWithMoreBehindItsSplatsIsDecodedWithoutIt) {
   EXPECT_EQ(longer.file_size, model.size());
 }
 
+TEST_F(Imports, SogOfSeveralFilesIsCalledAsItsFolder) {
+  write("garden/meta.json", R"({"f":[]})");
+  EXPECT_EQ(scan_for_models(folder / "in/garden/meta.json", {})->suggested_name, "garden");
+  EXPECT_EQ(shown_model("/a/garden/meta.json"), "garden.sog");
+  EXPECT_EQ(shown_model("/a/garden/vase.sog"), "vase.sog");
+}
+
 TEST_F(Imports, SogNamesOnlyFilesBesideIt) {
   write("a.webp", "AAAA");
   write("b.webp", "BBBB");

@@ -79,7 +79,19 @@ TEST_F(Requests, SeveralCapturesAreOneProject) {
   ASSERT_TRUE(platform::write_new_file(folder / "pond.mp4", ""));
   items.push_back({.id = "second", .source = {VideoFile{folder / "pond.mp4"}}});
   ASSERT_TRUE(prepare_generation_request(request, run));
-  EXPECT_THAT(bound, testing::ElementsAre("mixed"));
+  EXPECT_THAT(bound, testing::ElementsAre("garden"));
+}
+
+TEST_F(Requests, PhotosPickedByHandAreCalledAsTheirFolder) {
+  ASSERT_TRUE(platform::create_folders(folder / "shed"));
+  const Path photo = folder / "shed/0.jpg";
+  ASSERT_TRUE(platform::write_new_file(photo, media::fixtures::jpeg({40, 30})));
+  const InputSource picked{ImageFiles{{photo}}};
+  EXPECT_EQ(name_of_capture(picked), "shed");
+  ASSERT_TRUE(
+      platform::write_new_file(folder / "shed/.torvane-session.json", R"({"title":"Teapot"})"));
+  EXPECT_EQ(name_of_capture(picked), "Teapot");
+  EXPECT_EQ(name_of_capture({VideoFile{folder / "shed/a.mp4"}}), "Teapot");
 }
 
 TEST_F(Requests, PhotosMayBeUprightAndLevel) {

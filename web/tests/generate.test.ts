@@ -139,6 +139,8 @@ test('a generation is followed, stopped and continued, and the model opens when 
     await page.getByText('Camera positions are kept. About 20 min left.').waitFor();
     await page.getByRole('button', { name: 'Continue' }).click();
     await page.getByRole('button', { name: 'Stop' }).waitFor();
+    await page.getByRole('listitem').filter({ hasText: /Camera positions\s*396 of 402/ }).waitFor();
+    expect(await page.locator('[aria-current=step]').innerText()).toContain('Training');
   }));
 
 test('what was opened or refused on one page is not on the next', () =>

@@ -96,6 +96,19 @@ TEST_F(EditedModel, RefusesATruncatedSource) {
   EXPECT_THAT(ExportView::open(source, {}).error().detail(), EndsWith("PLY 数据不完整"));
 }
 
+// Also where the others are turned, which one at infinity can't be.
+TEST_F(EditedModel, SplatsAtInfinityAreLeftOut) {
+  constexpr float kFar = std::numeric_limits<float>::infinity();
+  const Path source =
+      write("a.ply", TestModel().add({{"x", 1}}).add({{"y", -kFar}}).add({{"z", NAN}}).text());
+  for (const Point turn : {Point{}, Point{0, 90, 0}}) {
+    const auto written = write_edited_model(
+        source, folder / "b.ply", {.transform = {.rotation = {turn[0], turn[1], turn[2]}}});
+    ASSERT_TRUE(written) << written.error().text();
+    EXPECT_EQ(written->splat_count, 1u);
+  }
+}
+
 // Every way to read an edited model gives what a plain loop over the splats gives.
 TEST_F(EditedModel, AllWaysOfReadingAgree) {
   std::mt19937 random(1);

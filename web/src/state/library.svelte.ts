@@ -25,6 +25,8 @@ export class Entry {
   task = $state.raw<Task | null>(null);
   status = $state<ProjectSummaryStatus>('interrupted');
   counts = $state.raw<Counts>({});
+  // How many steps were finished when it was continued. They are looked at again, which isn't their work.
+  kept_steps = $state(0);
 
   get id() {
     return this.project?.id ?? this.task!.task_id;

@@ -198,7 +198,8 @@ function find_task(taskId: string) {
 }
 
 function run(task: TaskRecord): TaskStartReply {
-  tell(Object.assign(task, { status: 'running', error: null, stage: 'trainingSplats' }));
+  const afresh = { stage: 'created', progress: 0, current: null, total: null, recent_events: [] } as const;
+  tell(Object.assign(task, { status: 'running', error: null, ...afresh }));
   return { accepted: true, task_id: task.task_id, run_id: task.run_id, status: 'starting', revision: task.revision };
 }
 
