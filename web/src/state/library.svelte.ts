@@ -2,6 +2,7 @@
 // its tasks tell. Screens read it and keep no copies.
 import { counts_in, type Counts } from './counts';
 import { failure_of, type Failure } from '../program/failures';
+import { has_extension, photo_extensions } from '../program/shell';
 import {
   get_project_overview,
   get_shared_task,
@@ -32,7 +33,10 @@ export class Entry {
     return this.project?.id ?? this.task!.task_id;
   }
   get name() {
-    return this.project?.name ?? file_name(this.task!.input_path).replace(/\.(mp4|mov)$/i, ''); // as it will be called
+    if (this.project) return this.project.name;
+    // As it will be called: photos that were picked by hand as their folder.
+    const path = this.task!.input_path;
+    return file_name(has_extension(path, photo_extensions) ? path.replace(/[^/]*$/, '') : path).replace(/\.(mp4|mov)$/i, '');
   }
   // As the list is ordered.
   get time() {
