@@ -165,8 +165,11 @@ TEST_F(Imports, PlyWithMoreBehindItsSplatsIsDecodedWithoutIt) {
 }
 
 TEST_F(Imports, SogOfSeveralFilesIsCalledAsItsFolder) {
-  write("garden/meta.json", R"({"f":[]})");
-  EXPECT_EQ(scan_for_models(folder / "in/garden/meta.json", {})->suggested_name, "garden");
+  ASSERT_TRUE(platform::create_folders(folder / "in/garden"));
+  write("garden/a.webp", "AAAA");
+  const auto found = scan_for_models(write("garden/meta.json", R"({"f":["a.webp"]})"), {});
+  ASSERT_TRUE(found) << found.error().text();
+  EXPECT_EQ(found->suggested_name, "garden");
   EXPECT_EQ(shown_model("/a/garden/meta.json"), "garden.sog");
   EXPECT_EQ(shown_model("/a/garden/vase.sog"), "vase.sog");
 }
