@@ -14,12 +14,10 @@ Result<std::string> compute_files_identity(std::string_view kind, const std::vec
     const Path real = TRY_CONTEXT(platform::real_path(file), context);
     const platform::FileStatus status = TRY_CONTEXT(platform::file_status(real), context);
     if (!status.is_regular()) return fail(Error::unsupported_path(file));
-    const auto modified = status.modified.time_since_epoch().count();
-    if (modified < 0) return fail("modification time before 1970: " + shown(file));
-
     digest.add_text(real.native());
     digest.add_number(status.size);
-    digest.add_number(static_cast<unsigned __int128>(modified));
+    // Also of a photo that is dated before 1970.
+    digest.add_number(static_cast<unsigned __int128>(status.modified.time_since_epoch().count()));
   }
   return digest.hex();
 }

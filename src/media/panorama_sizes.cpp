@@ -37,7 +37,8 @@ size_t panoramas_at_once(PictureSize size) {
 
 Result<> check_panorama_size(PictureSize size) {
   if (uint64_t{size.width} * size.height <= kPictureMemoryLimit / 4) return {};
-  return fail("全景图片超出处理预算，请减少图片数量或降低档位。");
+  return fail(Error::message("全景图片超出处理预算，请减少图片数量或降低档位。")
+                  .with_context("found=unusable_captures"));
 }
 
 Result<> check_panorama_plan(const PanoramaCheckpoint& plan, uint64_t count) {

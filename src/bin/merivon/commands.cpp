@@ -70,7 +70,8 @@ media::WorkingImages working_images(const Path& output) {
 }
 
 Result<std::string> extract_images(const Extract& extract, const Console& console) {
-  const auto images = TRY(read_image_folder(extract.input, console));
+  auto images = TRY(read_image_folder(extract.input, console));
+  TRY(media::leave_out_damaged_photos(images, console.run));
   const media::WorkingImages target = working_images(extract.output);
   const auto prepared = TRY(media::prepare_photos(images, target, console.run));
   return fmt::format("prepared {} images in {} and {} masks in {}", prepared.image_count,

@@ -55,10 +55,14 @@ ImageSequenceInfo summary(const std::vector<ImageProjectionInfo>& images) {
 
 }  // namespace
 
+bool can_be_left_out(size_t broken, size_t all) {
+  constexpr size_t kMany = 30, kMostLeftOut = 10;  // pictures that remain; one of so many
+  return all >= kMany + broken && broken * kMostLeftOut <= all;
+}
+
 Result<UsableImages> leave_out_broken_copies(const std::vector<Path>& images,
                                              const CancelToken& cancel) {
-  constexpr size_t kMany = 30, kMostLeftOut = 10;  // pictures that remain; one of so many
-  if (images.size() <= kMany) return UsableImages{.images = images};
+  if (!can_be_left_out(1, images.size())) return UsableImages{.images = images};
   std::vector<char> broken(images.size());
   const auto look = [&](size_t i) -> Result<> {
     broken[i] = is_cut_off(images[i]);
@@ -68,9 +72,8 @@ Result<UsableImages> leave_out_broken_copies(const std::vector<Path>& images,
   UsableImages found;
   for (size_t i = 0; i < images.size(); ++i)
     (broken[i] ? found.left_out : found.images).push_back(images[i]);
-  const bool many_remain =
-      found.images.size() >= kMany && found.left_out.size() * kMostLeftOut <= images.size();
-  return many_remain ? found : UsableImages{.images = images};
+  if (!can_be_left_out(found.left_out.size(), images.size())) return UsableImages{.images = images};
+  return found;
 }
 
 Error different_size_error(const ImageProjectionInfo& photo, PictureSize expected) {

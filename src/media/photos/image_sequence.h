@@ -26,6 +26,9 @@ struct UsableImages {
 Result<UsableImages> leave_out_broken_copies(const std::vector<Path>& images,
                                              const CancelToken& cancel = {});
 
+// Whether so few pictures are broken that it is an accident, and many others remain.
+bool can_be_left_out(size_t broken, size_t all);
+
 // For a photo that can't be of the same camera as others of the expected size.
 Error different_size_error(const ImageProjectionInfo& photo, PictureSize expected);
 

@@ -2,6 +2,8 @@
 
 #include "base/text.h"
 #include "base/threads.h"
+#include "media/pictures/jpeg_codec.h"
+#include "media/pictures/picture_codec.h"
 #include "media/pictures/png_camera_metadata.h"
 #include "media/pictures/transparency.h"
 #include "media/work_folder.h"
@@ -27,7 +29,6 @@ class Staging {
     TRY(platform::create_folders(target_.colmap_images));
     if (!with_alpha_.empty()) TRY(platform::create_folders(target_.masks));
 
-    TRY(check_opaque_pngs());
     TRY(link_photos());
     const bool has_transparency = TRY(mask_photos_with_alpha());
     if (has_transparency || (target_.preparation_policy && !with_alpha_.empty())) {
@@ -47,20 +48,6 @@ class Staging {
  private:
   Path mask(size_t i) const { return mask_path(target_.masks, names_[i]); }
 
-  // COLMAP makes do with a damaged one, but the trainer, much later, doesn't. Of JPEGs both take
-  // what there is.
-  Result<> check_opaque_pngs() {
-    const auto check = [&](size_t k) -> Result<> {
-      const Path& path = images_[opaque_[k]].path;
-      if (!equal_ignoring_case(path.extension().native(), ".png")) return {};
-      const auto bytes = platform::read_file(path, kPictureMemoryLimit);
-      const auto picture = bytes ? decode_png(*bytes) : Picture();
-      if (picture || picture.error().io_kind() != IoKind::kInvalidData) return {};
-      return undecodable("图片解码失败", path, picture.error());
-    };
-    return parallel_for(opaque_.size(), cancel_, check, kDecodingThreads);
-  }
-
   Result<> link_photos() {
     const double share = with_alpha_.empty() ? 0.9 : 0.35;
     for (size_t i = 0; i < images_.size(); ++i) {
@@ -68,8 +55,8 @@ class Staging {
       const ImageProjectionInfo& image = images_[i];
       names_.push_back(TRY(prepared_frame_name(target_, i, image.path)));
       const Path frame = target_.frames / names_[i];
-      const auto place = target_.for_user ? copy_file : place_file;
-      if (auto placed = place(image.path, frame, cancel_); !placed)
+      if (auto placed = image.has_inks ? write_colours(image.path, frame) : place(image, frame);
+          !placed)
         return fail(placed.error().with_io_context("path=" + shown(image.path)));
       // What COLMAP sees of a transparent photo is written with its mask.
       if (!image.has_alpha || !target_.preparation_policy)
@@ -77,6 +64,20 @@ class Staging {
       report(i + 1, images_.size(), (i + 1) * share / images_.size(), Phase::kLinking);
     }
     return {};
+  }
+
+  Result<> place(const ImageProjectionInfo& image, const Path& frame) const {
+    return (target_.for_user ? copy_file : place_file)(image.path, frame, cancel_);
+  }
+
+  // Neither COLMAP nor the trainer knows the inks of printers.
+  static Result<> write_colours(const Path& photo, const Path& frame) {
+    const auto picture = decode_jpeg(TRY(platform::read_file(photo, kPictureMemoryLimit)));
+    if (!picture) return undecodable("图片解码失败", photo, picture.error());
+    const std::vector<MetadataBlock> metadata = read_picture_header(photo).metadata;
+    const auto exif = std::ranges::find(metadata, MetadataBlock::Kind::kExif, &MetadataBlock::kind);
+    return write_working_file(
+        frame, TRY(encode_jpeg(*picture, exif == metadata.end() ? "" : exif->bytes)));
   }
 
   // Whether there is something transparent in any of them.
@@ -185,6 +186,45 @@ std::string describe(const StagingProgress& step) {
 }
 
 }  // namespace
+
+Result<> leave_out_damaged_photos(ImageSequence& photos, const process::RunContext& run) {
+  std::vector<ImageProjectionInfo>& images = photos.images;
+  std::vector<Result<>> readable(images.size());
+  std::mutex reporting;
+  size_t done = 0;
+  const auto check = [&](size_t i) -> Result<> {
+    readable[i] = check_picture(images[i].path);
+    const std::lock_guard lock(reporting);
+    ++done;
+    if (done * 100 / images.size() != (done - 1) * 100 / images.size())
+      run.report({.stage = PipelineStage::kExtractingFrames,
+                  .message = fmt::format("正在检查图片 {}/{} 张", done, images.size()),
+                  .current = done,
+                  .total = images.size(),
+                  .unit = "images"});
+    return {};
+  };
+  TRY(parallel_for(images.size(), run.cancel, check, kDecodingThreads));
+
+  std::vector<std::string> damaged;
+  std::vector<ImageProjectionInfo> whole;
+  for (size_t i = 0; i < images.size(); ++i) {
+    if (readable[i]) {
+      whole.push_back(images[i]);
+    } else {
+      damaged.push_back(shown(images[i].path));
+    }
+  }
+  if (damaged.empty()) return {};
+  if (!can_be_left_out(damaged.size(), images.size()))
+    return *std::ranges::find(readable, false, &Result<>::has_value);
+  images = std::move(whole);
+  photos.info.image_count = images.size();
+  run.report({.stage = PipelineStage::kExtractingFrames,
+              .message = "这些图片已损坏，将不使用它们：" + join(damaged, " "),
+              .warning = true});
+  return {};
+}
 
 Result<VerifiedImages> stage_image_sequence(const ImageSequence& sequence,
                                             const WorkingImages& target,

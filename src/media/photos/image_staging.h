@@ -9,6 +9,11 @@
 
 namespace torvane::media {
 
+// COLMAP makes do with a photo that can't be read to its end, but the trainer, hours later,
+// doesn't. Where many others remain such photos are left out, and the run is told of them.
+// Otherwise it fails and names the first.
+Result<> leave_out_damaged_photos(ImageSequence& photos, const process::RunContext& run);
+
 struct StagingProgress {
   enum class Phase { kLinking, kAlphaMasks, kOpaqueMasks, kVerifying };
   uint64_t done = 0;

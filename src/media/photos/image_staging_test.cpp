@@ -16,6 +16,7 @@ namespace {
 using namespace std::chrono_literals;
 
 using namespace fixtures;
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
@@ -112,6 +113,48 @@ TEST_F(ImageStaging, AlphaWithoutTransparencyNeedsNoMasks) {
     EXPECT_EQ(contents(target.masks).size(), target.preparation_policy ? 10 : 0);
   }
   EXPECT_EQ(read_png(current.colmap_images / "frame_000010.png")->sample_bytes, 2);
+}
+
+TEST_F(ImageStaging, PrintedPhotosBecomeColoured) {
+  add("10.jpg", jpeg(kSize, exif_segment(orientation(6)), 4));
+  const auto originals = contents(photos);
+  ASSERT_TRUE(stage_image_sequence(inspected(), current));
+  EXPECT_EQ(contents(photos), originals);
+  for (const Path& made : {current.frames, current.colmap_images}) {
+    const auto image = read_image_projection_info(made / "frame_000010.jpg");
+    ASSERT_TRUE(image) << image.error().text();
+    EXPECT_FALSE(image->has_inks);
+    EXPECT_EQ(image->exif_orientation, 6);
+  }
+}
+
+// Their headers are whole.
+TEST_F(ImageStaging, FewDamagedPhotosAreLeftOut) {
+  const std::string whole = jpeg({600, 400});
+  const std::string damaged = whole.substr(0, whole.size() / 2) + "\xFF\xD9";
+  add("20.jpg", damaged);
+  add("21.png", png(kSize).replace(46, 3, "bad"));
+  process::RunContext run;
+  std::vector<std::string> told;
+  run.progress = [&](const process::StepProgress& step) {
+    if (step.warning) told.push_back(step.message);
+  };
+  const auto all = [&] {
+    return inspect_image_sequence(*read_dir_sorted(photos), SequenceSizes::kAny).value();
+  };
+  ImageSequence few = all();
+  const auto refused = leave_out_damaged_photos(few, run);
+  ASSERT_FALSE(refused);
+  EXPECT_EQ(refused.error().file(), photos / "20.jpg");
+  EXPECT_EQ(few.images.size(), 11u);
+  EXPECT_THAT(told, testing::IsEmpty());
+
+  for (int i = 30; i < 60; ++i) add(fmt::format("{}.jpg", i), jpeg(kSize));
+  ImageSequence many = all();
+  ASSERT_TRUE(leave_out_damaged_photos(many, run));
+  EXPECT_EQ(many.images.size(), 39u);
+  EXPECT_EQ(many.info.image_count, 39u);
+  EXPECT_THAT(told, ElementsAre(AllOf(HasSubstr("20.jpg"), HasSubstr("21.png"))));
 }
 
 // Wherever the program dies: the photos are whole, and the next try succeeds.

@@ -76,7 +76,10 @@ Result<ImageProjectionInfo> read_image_projection_info(const Path& path) {
   if (header.size.width == 0 || header.size.height == 0)
     return fail(unsupported_panorama_folder_error());
 
-  ImageProjectionInfo info{.path = path, .stored_size = header.size, .has_alpha = header.has_alpha};
+  ImageProjectionInfo info{.path = path,
+                           .stored_size = header.size,
+                           .has_alpha = header.has_alpha,
+                           .has_inks = header.has_inks};
   PanoramaMetadata panorama;
   for (const MetadataBlock& block : header.metadata) {
     switch (block.kind) {

@@ -19,6 +19,7 @@ struct ImageProjectionInfo {
   // EXIF's, 1 to 8.
   uint8_t exif_orientation = 1;
   bool has_alpha = false;
+  bool has_inks = false;  // of printers, in place of colours
   // The metadata proves a complete, stitched, monoscopic 2:1 panorama.
   bool gpano_full_erp = false;
   // The metadata describes a panorama of a kind that the system can't use.

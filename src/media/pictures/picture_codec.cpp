@@ -3,6 +3,7 @@
 #include "media/pictures/jpeg_codec.h"
 #include "media/pictures/png_codec.h"
 #include "media/pictures/transparency.h"
+#include "platform/files.h"
 
 namespace torvane::media {
 
@@ -19,6 +20,20 @@ Result<Picture> decode_picture(std::string_view bytes) {
 Result<Picture> decode_rgba_picture(std::string_view bytes) {
   if (!is_png(bytes)) return decode_jpeg(bytes, 4);
   return as_rgba(TRY(decode_png(bytes)));
+}
+
+Result<> check_picture(const Path& path) {
+  const auto bytes = platform::read_file(path, kPictureMemoryLimit);
+  if (!bytes) return {};  // whoever needs it says why
+  Result<> read;
+  if (!is_png(*bytes)) {
+    read = check_jpeg(*bytes);
+  } else if (auto picture = decode_png(*bytes); !picture) {
+    read = fail(std::move(picture).error());
+  }
+  if (read || read.error().io_kind() != IoKind::kInvalidData) return {};
+  return fail(Error::message(fmt::format("图片解码失败 {}：{}", shown(path), read.error().detail()))
+                  .about(path));
 }
 
 }  // namespace torvane::media

@@ -56,6 +56,7 @@ class HeaderReader {
       const std::string frame = TRY(reader.data(segment));
       if (frame.size() < 6) return fail(unsupported_panorama_folder_error());
       header_.size = {.width = big_endian_16(&frame[3]), .height = big_endian_16(&frame[1])};
+      header_.has_inks = frame[5] == 4;
     } else if (segment.type == 0xE1) {
       const std::optional<std::string> data = TRY(metadata(reader, segment));
       if (!data || data->starts_with(kExtendedXmpPrefix)) {

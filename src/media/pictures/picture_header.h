@@ -36,6 +36,7 @@ struct MetadataBlock {
 struct PictureHeader {
   PictureSize size;  // as stored; 0 when it was not found
   bool has_alpha = false;
+  bool has_inks = false;                // cyan, magenta, yellow and black in place of colours
   std::vector<MetadataBlock> metadata;  // at most 64 KiB, in the file's order
   // The walk reached the picture's data (JPEG) or the end (PNG).
   bool complete = false;

@@ -138,9 +138,11 @@ Result<> take_photos(Run& run, size_t index, media::WorkingImages images,
     run.context.report({.message = "不完整的图片可能没有复制完，将不使用它们：" + join(names, " "),
                         .warning = true});
   }
-  source.originals = std::move(usable.images);
-  const auto photos = TRY(
-      media::inspect_image_sequence(source.originals, media::SequenceSizes::kAny, run.cancel()));
+  auto photos =
+      TRY(media::inspect_image_sequence(usable.images, media::SequenceSizes::kAny, run.cancel()));
+  TRY(media::leave_out_damaged_photos(photos, run.context));
+  source.originals.clear();
+  for (const auto& photo : photos.images) source.originals.push_back(photo.path);
   const media::FramePlan plan = media::plan_image_set(photos.images.size());
   if (source.projection == VideoProjection::kEquirectangular) {
     const auto sizes =
@@ -164,7 +166,7 @@ Result<> take_photos(Run& run, size_t index, media::WorkingImages images,
 Result<SourceCheckpoint> prepare_source(Run& run, const MaterialInput& material, size_t index) {
   MaterialAnalysis analysis = TRY(analyze_material(run.engines, material, run.state.preset,
                                                    run.state.generation_policy, run.context));
-  if (analysis.identity != material.identity) return fail("INPUT_CHANGED");
+  if (analysis.identity != material.identity) return input_changed_error(material.source);
   SourceCheckpoint source{.id = material.id, .identity = analysis.identity};
   source.projection = TRY(
       media::resolve_input_projection_choice(material.projection, analysis.projection_detection));
@@ -176,7 +178,8 @@ Result<SourceCheckpoint> prepare_source(Run& run, const MaterialInput& material,
   const media::WorkingImages images = TRY(media::begin_source_images(run.capture_folder(index)));
   TRY(source.video ? take_frames(run, material, index, images, source)
                    : take_photos(run, index, images, source));
-  if (TRY(compute_input_identity(material.source)) != source.identity) return fail("INPUT_CHANGED");
+  if (TRY(compute_input_identity(material.source)) != source.identity)
+    return input_changed_error(material.source);
   return source;
 }
 
