@@ -1,6 +1,7 @@
 #include "tasks/task_failure.h"
 
 #include <cerrno>
+#include <csignal>
 
 #include "base/text.h"
 #include "engines/pipeline_error.h"
@@ -24,14 +25,20 @@ std::string without_introduction(std::string text) {
 
 // Engines that lack space say so in many ways, or not at all.
 bool lacks_space(const Error& error, const TaskRecord& task) {
-  const EngineFailure* failure = error.engine_failure();
-  if (!failure) return false;
-  for (const std::string_view words : {"No space left on device", "disk is full"})
-    if (failure->detail.contains(words)) return true;
+  if (const EngineFailure* failure = error.engine_failure())
+    for (const std::string_view words : {"No space left on device", "disk is full"})
+      if (failure->detail.contains(words)) return true;
+  // COLMAP may end well, without the pictures for which there was no room.
   constexpr uint64_t kLittle = 10'000'000;
   std::error_code unknown;
-  return failure->failure_class == FailureClass::kMapperStorage && task.project_path &&
+  return task.project_path && !error.context_value("found") &&
          std::filesystem::space(*task.project_path, unknown).available < kLittle;
+}
+
+// By the system, which does so when memory runs out, or by the user.
+bool was_killed(const Error& error) {
+  const EngineFailure* failure = error.engine_failure();
+  return failure && failure->termination.signal == SIGKILL;
 }
 
 // Working pictures are second names of the user's photos. Of all else in a project they know only
@@ -66,9 +73,14 @@ std::string facts(const Error& error, const TaskRecord& task) {
     return fmt::format("\npath={}\n{}", shown(*task.project_path), Error::io(ENOENT).detail());
   std::string told;
   if (!error.file().empty()) told += "\npath=" + shown(users_file(error.file(), task));
+  if (const auto found = error.context_value("found")) told += fmt::format("\nfound={}", *found);
   // Engines write none of these, whatever the message says.
   if (error.kind() == Error::Kind::kUnparsableOutput && error.file().extension() == ".json")
     told += "\ndamaged document";
+  // SQLite, for one, has its own words for what the system calls otherwise.
+  if (const auto kind = error.io_kind(); kind && !error.os_error() && kind != IoKind::kOther)
+    told += fmt::format("\n{}", name_of(*kind));
+  if (was_killed(error)) told += "\nfound=killed_engine";
   if (lacks_space(error, task)) told += '\n' + Error::io(ENOSPC).detail();
   if (error.engine_failure() && error.engine_failure()->detail.contains("database is locked"))
     told += "\ndatabase is locked";

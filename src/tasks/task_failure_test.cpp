@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
+
 #include "json/json.h"
 #include "pipeline/inputs/input_paths.h"
 #include "platform/files.h"
@@ -54,6 +56,38 @@ TEST(TaskFailure, NamesTheUsersOwnFile) {
         wording::explain({.code = lost.code, .message = lost.message}, wording::Language::kEnglish)
             .sentence,
         "This file or folder can't be found: " + project.native());
+  }
+}
+
+TEST(TaskFailure, KeepsWhatHelps) {
+  using enum wording::FailureAction;
+  EngineFailure killed{.engine = PipelineEngine::kBrush, .step = "train"};
+  killed.termination = ProcessTermination::signalled(SIGKILL, false);
+  const struct {
+    Error error;
+    std::string sentence;
+    std::vector<wording::FailureAction> actions;
+  } cases[] = {
+      {Error::io(IoKind::kStorageFull, "database or disk is full"),
+       "The disk is full.",
+       {kShowFolder, kContinue}},
+      {Error::engine_failed(killed),
+       "The system has ended an engine, most likely because memory ran out.",
+       {kContinue, kNewCapture, kShowLog}},
+      {Error::message("图片之间没有足够的重叠").with_context("found=unusable_captures"),
+       "图片之间没有足够的重叠.",
+       {kNewCapture}},
+      {Error::message("INPUT_CHANGED: x").about("/a/garden.mp4"),
+       "The files have changed: /a/garden.mp4",
+       {kLookAgain, kContinue}},
+  };
+  for (const auto& [error, sentence, actions] : cases) {
+    const auto kept = describe_failure(error, TaskRecord());
+    const auto told = wording::explain(
+        {.code = kept.code, .message = kept.message, .classification = kept.classification},
+        wording::Language::kEnglish);
+    EXPECT_EQ(told.sentence, sentence);
+    EXPECT_EQ(told.actions, actions);
   }
 }
 

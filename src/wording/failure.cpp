@@ -22,6 +22,7 @@ using enum FailureAction;
 
 // The first explanation counts of which one reason fits: the failure's message, where "{file}"
 // stands for the user's file, a line below it, the name of its IoKind or FailureClass, or its code.
+// Without a sentence of its own the message's stands.
 struct Explanation {
   std::vector<std::string_view> reasons;
   std::string_view sentence;
@@ -96,7 +97,7 @@ const std::vector<Explanation>& explanations() {
         "拖入的素材不存在或无法访问：{}"},
        "找不到这个文件或文件夹",
        "它可能被移动、改名或删除，或者它所在的磁盘没有连接。请把它放回原处，然后再试一次。",
-       {kLookAgain, kContinue}},
+       {kContinue, kLookAgain}},
       {{"found=no_folder"},
        "这个文件夹不存在，也没有权限新建它",
        "请连接它所在的磁盘，或选择另一个文件夹，然后再试一次。",
@@ -172,11 +173,19 @@ const std::vector<Explanation>& explanations() {
       {{"旧任务的历史参数或初始化数据不完整，无法安全继续。原项目和已有结果保持不变。"},
        "旧任务的历史参数或初始化数据不完整，无法安全继续。原项目和已有结果保持不变。",
        "请从备份中恢复它，或重新生成模型。",
-       {}},
+       {kNewCapture}},
+      {{"found=changed_source_project"},
+       "要添加素材的项目已发生变化",
+       "请重新查看素材，然后再次添加。",
+       {kLookAgain}},
+      {{"found=no_source_project"},
+       "要添加素材的项目已被删除或移动",
+       "请从回收站恢复它，然后再试一次，或者用全部素材新建一个模型。",
+       {kContinue, kNewCapture}},
       {{"INPUT_CHANGED", "素材文件已发生变化，请重新分析后再生成"},
        "素材文件已发生变化",
        "请重新查看素材，然后再次生成。",
-       {kLookAgain}},
+       {kLookAgain, kContinue}},
 
       // The machine
       {{"TASK_BUSY", "已有任务正在运行"},
@@ -193,6 +202,15 @@ const std::vector<Explanation>& explanations() {
        {kSettings}},
 
       // The way to the model
+      {{"found=killed_engine"},
+       "系统终止了处理引擎，很可能是因为内存不足",
+       "请关闭其他程序，然后再试一次。如果再次发生，请减少图片或降低质量。",
+       {kContinue, kNewCapture, kShowLog}},
+      {{"found=unusable_captures"}, "", "", {kNewCapture}},
+      {{"found=unconnected_captures"},
+       "新素材没有与原场景连接起来",
+       "请多拍一些既有原场景、又有新内容的画面，然后再次添加。",
+       {kNewCapture}},
       {{"mapper_source", "The images could not be connected into a reconstruction."},
        "能连接在一起的图片太少",
        "这些图片的共同内容太少，或者都是在同一个位置拍摄的。请在光线充足时绕着场景慢慢走，让每张图"
@@ -411,9 +429,8 @@ Failure explain_facts(std::string code, Facts facts, Language language) {
 
   Failure explained{.code = std::move(code), .details = facts.message};
   if (!file.empty()) explained.file = file;
-  const std::string_view sentence = found.explanation   ? found.explanation->sentence
-                                    : told.text.empty() ? told.code
-                                                        : told.text;
+  std::string_view sentence = found.explanation ? found.explanation->sentence : "";
+  if (sentence.empty()) sentence = told.text.empty() ? told.code : told.text;
   explained.sentence = ended(translated(sentence, language), file, language);
   if (found.explanation) {
     explained.next_step =

@@ -117,6 +117,9 @@ TEST(Failure, SaysWhatWhichFileAndWhatNext) {
       {Error::message("已有任务正在运行").with_context("path=/models/.cli-task-records"),
        "Another model is being made.\nThis one can begin when that has ended.",
        "正在生成另一个模型。\n完成后才能开始这一个。"},
+      // Its own words say what to do.
+      {Error::message("图片太不同。请重新拍摄。").with_context("found=unusable_captures"),
+       "图片太不同。请重新拍摄.", "图片太不同。请重新拍摄。"},
       {Error::engine_failed(memory),
        "The graphics card ran out of memory.\nClose other programs that use it, then try again, or "
        "choose a lower quality.",

@@ -73,7 +73,7 @@ class Attempt {
     const auto material = std::ranges::find(materials, source.id, &MaterialInput::id);
     if (material == materials.end()) return fail("Missing bridge source");
     if (TRY(compute_input_identity(material->source)) != source.identity)
-      return fail("INPUT_CHANGED");
+      return input_changed_error(material->source);
     if (!source.video) return fail("Missing bridge video");
     if (source.names.empty()) return fail("Missing initial frames");
     const auto prefix = frame_namespace(source);

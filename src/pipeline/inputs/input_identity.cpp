@@ -13,6 +13,11 @@ Result<std::string> compute_input_identity(const InputSource& source) {
                                        TRY(list_input_sources(source)));
 }
 
+std::unexpected<Error> input_changed_error(const InputSource& source) {
+  return fail(Error::message("INPUT_CHANGED: " + media::material_changed_error().detail())
+                  .about(given_paths(source).front()));
+}
+
 Result<> check_inputs_unchanged(const GenerationInputs& inputs) {
   TRY(normalize_input_paths(inputs));
   if (const auto* colmap = std::get_if<ReconstructionInput>(&inputs.value)) {
@@ -21,7 +26,7 @@ Result<> check_inputs_unchanged(const GenerationInputs& inputs) {
   }
   for (const MaterialInput& item : std::get<MaterialInputs>(inputs.value).items) {
     if (!item.identity || compute_input_identity(item.source) == *item.identity) continue;
-    return fail("INPUT_CHANGED: " + media::material_changed_error().detail());
+    return input_changed_error(item.source);
   }
   return {};
 }
@@ -29,9 +34,9 @@ Result<> check_inputs_unchanged(const GenerationInputs& inputs) {
 Result<std::vector<Path>> list_unchanged_sources(const InputSource& source,
                                                  std::string_view identity) {
   const auto changed = [&] { return compute_input_identity(source).value_or("") != identity; };
-  if (changed()) return fail("INPUT_CHANGED");
+  if (changed()) return input_changed_error(source);
   std::vector<Path> files = TRY(list_input_sources(source));
-  if (changed()) return fail("INPUT_CHANGED");
+  if (changed()) return input_changed_error(source);
   return files;
 }
 

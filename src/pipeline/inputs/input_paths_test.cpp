@@ -182,7 +182,19 @@ TEST_F(InputPaths, ChangedFilesAreNoticed) {
   add("photos/3.jpg");
   EXPECT_EQ(check_inputs_unchanged(inputs).error().detail(),
             "INPUT_CHANGED: 素材文件已发生变化，请重新分析后再生成");
-  EXPECT_EQ(list_unchanged_sources(item.source, *item.identity).error().detail(), "INPUT_CHANGED");
+  EXPECT_EQ(check_inputs_unchanged(inputs).error().file(), folder / "photos") << "says which";
+  EXPECT_FALSE(list_unchanged_sources(item.source, *item.identity));
+}
+
+TEST_F(InputPaths, PhotosMayBeOlderThanComputers) {
+  const Path photo = add("photos/1.jpg");
+  const auto identity = compute_input_identity({ImageFiles{{photo}}});
+  const std::chrono::sys_time<std::chrono::nanoseconds> then =
+      std::chrono::sys_days(std::chrono::year(1930) / 5 / 1);
+  std::filesystem::last_write_time(photo, std::chrono::file_clock::from_sys(then));
+  const auto older = compute_input_identity({ImageFiles{{photo}}});
+  ASSERT_TRUE(older) << older.error().text();
+  EXPECT_NE(*older, *identity);
 }
 
 }  // namespace

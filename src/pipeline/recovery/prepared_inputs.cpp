@@ -17,7 +17,8 @@ std::unexpected<Error> not_restorable() {
 }
 
 Result<> check_unchanged(const MaterialInput& source, const SourceCheckpoint& saved) {
-  if (TRY(compute_input_identity(source.source)) != saved.identity) return fail("INPUT_CHANGED");
+  if (TRY(compute_input_identity(source.source)) != saved.identity)
+    return input_changed_error(source.source);
   return {};
 }
 

@@ -71,11 +71,19 @@ uint64_t count_common(const std::set<std::string>& names, const std::set<std::st
   return std::ranges::count_if(names, [&](const auto& name) { return model.contains(name); });
 }
 
+std::unexpected<Error> unconnected(std::string_view message) {
+  return fail(Error::message(std::string(message)).with_context("found=unconnected_captures"));
+}
+
 std::unexpected<Error> unrelated_captures_error() {
-  return fail("补拍素材未能与原场景建立联系，已停止生成。");
+  return unconnected("补拍素材未能与原场景建立联系，已停止生成。");
 }
 
 }  // namespace
+
+std::unexpected<Error> captures_not_joined_error() {
+  return unconnected("补拍画面没有成功加入原项目。请确保新旧素材有足够重叠。");
+}
 
 Result<ReshootHistory> check_reshoot_history(const PipelineStateFile& state) {
   ReshootHistory history;
@@ -112,8 +120,7 @@ Result<std::optional<ConnectionProof>> verify_reshoot_connection(const PipelineS
   ConnectionProof proof{.source_identity = history.identity,
                         .old_registered = count_common(history.source_names, registered),
                         .new_registered = count_common(history.new_names, registered)};
-  if (proof.new_registered == 0)
-    return fail("补拍画面没有成功加入原项目。请确保新旧素材有足够重叠。");
+  if (proof.new_registered == 0) return captures_not_joined_error();
   if (proof.old_registered == 0) return unrelated_captures_error();
   proof.reconstruction_identity = TRY(model_identity(model, cancel));
   return proof;

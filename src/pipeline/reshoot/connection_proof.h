@@ -7,6 +7,8 @@
 
 namespace torvane::pipeline {
 
+std::unexpected<Error> captures_not_joined_error();
+
 // Most pictures of the finished project's model must be in the one that takes its place.
 Result<> check_source_model_is_kept(const Path& source_model, const Path& model);
 

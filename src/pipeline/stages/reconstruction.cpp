@@ -133,7 +133,9 @@ Result<> reconstruct(Run& run) {
       return reconstruction::write_colmap_model_binary(
           TRY(reconstruction::load_validated_sparse_model(found.model)), run.authoritative_model());
     if (!take_reconstruction_fallback(run))
-      return fail("Reshoot reconstruction changed the frozen source coordinate frame");
+      return fail(
+          Error::message("Reshoot reconstruction changed the frozen source coordinate frame")
+              .with_context("found=unconnected_captures"));
     TRY(save_checkpoint(run));
   }
 }

@@ -95,7 +95,7 @@ TEST_F(AddedPhotos, OnlyJoinTheProjectThatTheUserHasSeen) {
   source.change_state([](PipelineStateFile& changed) { changed.planner_enabled ^= true; });
   EXPECT_THAT(generate(paths), HasSubstr("原项目已发生变化"));
   ASSERT_TRUE(platform::remove_tree(source.paths.root));
-  EXPECT_THAT(generate(paths), HasSubstr("原项目已发生变化"));
+  EXPECT_THAT(generate(paths), HasSubstr("原项目已被删除或移动"));
   EXPECT_FALSE(platform::path_exists(paths.work_dir / kReshootSnapshotFolder));
 }
 

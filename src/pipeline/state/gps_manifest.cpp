@@ -30,7 +30,6 @@ Result<std::string> gps_source_identity(const Path& path) {
   const auto nanoseconds =
       std::chrono::duration_cast<std::chrono::nanoseconds>(status.modified.time_since_epoch())
           .count();
-  if (nanoseconds < 0) return fail(Error::io(IoKind::kInvalidInput, "file time is before 1970"));
   Sha256 identity;
   identity.add(path.native());
   identity.add_number<uint64_t>(status.size);

@@ -124,13 +124,14 @@ Result<> check_verified_matches(const Path& database, const engines::EngineStep&
   if (const std::string reason = last_reported_error(step.log); !reason.empty())
     return fail("图片匹配没有得到结果，COLMAP 报告：" + reason);
   constexpr uint64_t kFewKeypoints = 100;  // in a picture; a plain wall has as many
-  if (totals.keypoints < totals.images * kFewKeypoints)
-    return fail(
-        "图片中可识别的细节太少，无法相互匹配。请拍摄纹理更丰富的场景，并避免模糊或过暗的画面。");
+  const bool few_details = totals.keypoints < totals.images * kFewKeypoints;
   // Noise counts as detail, too: a wall filmed in poor light has as much as any scene.
-  return fail(
-      "图片之间没有足够的重叠，或只拍到了没有纹理的墙面，无法相互匹配。请重新拍摄，让相邻图片至少有"
-      "一半内容相同，并拍入纹理更丰富的物体。");
+  const Error unlike = Error::message(
+      few_details
+          ? "图片中可识别的细节太少，无法相互匹配。请拍摄纹理更丰富的场景，并避免模糊或过暗的画面。"
+          : "图片之间没有足够的重叠，或只拍到了没有纹理的墙面，无法相互匹配。请重新拍摄，让相邻图片"
+            "至少有一半内容相同，并拍入纹理更丰富的物体。");
+  return fail(unlike.with_context("found=unusable_captures"));
 }
 
 }  // namespace torvane::reconstruction

@@ -49,7 +49,7 @@ export function row_line(entry: Entry): { text: string; warns?: boolean } {
     return { text: seconds !== null ? t('{step} · 还需 {time}', { step, time: forecast(seconds) }) : step };
   }
   if (task?.status === 'created') return { text: t('尚未开始'), warns: true };
-  if (status === 'failed') return { text: t('失败 · 可以继续'), warns: true };
+  if (status === 'failed') return { text: t('失败'), warns: true }; // its page says whether it can go on
   return { text: t('已停止 · 可以继续'), warns: true };
 }
 

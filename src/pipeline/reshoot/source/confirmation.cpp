@@ -1,6 +1,7 @@
 #include "pipeline/reshoot/source/confirmation.h"
 
 #include "media/input_identity.h"
+#include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/request_validation.h"
 #include "pipeline/reshoot/source/own_material.h"
 #include "platform/files.h"
@@ -80,7 +81,7 @@ Result<ConfirmedReshoot> confirm_reshoot(const engines::EnginePaths& engines,
   for (size_t i = 0; i < captures.size(); ++i)
     if (captures[i].identity !=
         materials->items[i].identity.value_or(request.options.input_identity))
-      return fail("INPUT_CHANGED: " + media::material_changed_error().detail());
+      return input_changed_error(materials->items[i].source);
 
   ConfirmedReshoot confirmed;
   confirmed.source = TRY(validate_reshoot_source_snapshot(request.source_project_id, run.cancel));

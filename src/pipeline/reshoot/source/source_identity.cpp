@@ -5,6 +5,7 @@
 #include "media/working_images.h"
 #include "pipeline/reshoot/source/source_project.h"
 #include "platform/files.h"
+#include "project/catalog.h"
 #include "project/project_model.h"
 #include "reconstruction/colmap/model_files.h"
 
@@ -13,10 +14,8 @@ namespace {
 
 Result<> add_state_of(const Path& file, Sha256& digest) {
   const auto status = TRY_CONTEXT(platform::file_status(file), "path=" + shown(file));
-  const auto modified = status.modified.time_since_epoch().count();
-  if (modified < 0) return fail(media::material_changed_error());
   digest.add_number(status.size);
-  digest.add_number(static_cast<unsigned __int128>(modified));
+  digest.add_number(static_cast<unsigned __int128>(status.modified.time_since_epoch().count()));
   return {};
 }
 
@@ -56,7 +55,22 @@ Result<std::string> compute_reshoot_source_identity(const ValidatedReshootSource
 }
 
 std::unexpected<Error> source_project_changed_error() {
-  return fail("INPUT_CHANGED: 原项目已发生变化，请重新分析后再生成");
+  return fail(Error::message("INPUT_CHANGED: 原项目已发生变化，请重新分析后再生成")
+                  .with_context("found=changed_source_project"));
+}
+
+std::unexpected<Error> source_project_gone_error(const project::ReshootProvenance& reshoot) {
+  return fail(Error::message("原项目已被删除或移动，无法向它添加素材")
+                  .about(reshoot.source_project_path)
+                  .with_context("found=no_source_project"));
+}
+
+Result<> check_source_project_exists(const project::ReshootProvenance& reshoot) {
+  const auto entries = TRY(project::load_project_index());
+  const auto entry =
+      std::ranges::find(entries, reshoot.source_project_id, &project::ProjectIndexEntry::id);
+  if (entry != entries.end() && platform::path_exists(entry->path)) return {};
+  return source_project_gone_error(reshoot);
 }
 
 }  // namespace torvane::pipeline
