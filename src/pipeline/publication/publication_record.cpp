@@ -24,11 +24,14 @@ std::optional<std::string> warning_of(const project::ProjectPaths& paths,
                                       const project::ProjectOutput& output) {
   std::vector<std::string> lines;
   if (state.inputs)
-    if (auto partial = partial_material_warning(*state.inputs))
-      lines.push_back(*std::move(partial));
-  if (auto low = low_registration_warning(
-          {.input_images = output.input_images, .registered_images = output.registered_images}))
-    lines.push_back(*std::move(low));
+    for (auto& line :
+         {partial_material_warning(*state.inputs), damaged_photos_warning(*state.inputs)})
+      if (line) lines.push_back(*line);
+  const reconstruction::SparseRegistration found{.input_images = output.input_images,
+                                                 .registered_images = output.registered_images};
+  if (auto low = low_registration_warning(found)) lines.push_back(*std::move(low));
+  if (auto failed = failed_bridge_warning(state.bridge_backfill, found))
+    lines.push_back(*std::move(failed));
   if (auto turned = turned_camera_warning(database_path(paths)))
     lines.push_back(*std::move(turned));
   if (lines.empty()) return std::nullopt;

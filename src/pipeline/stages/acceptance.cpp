@@ -80,6 +80,7 @@ Result<> report_registration(const Run& run) {
              1);
   for (const auto& warning :
        {partial_material_warning(run.inputs()), low_registration_warning(found),
+        failed_bridge_warning(run.state.bridge_backfill, found),
         turned_camera_warning(run.database())})
     if (warning)
       run.context.report({.stage = PipelineStage::kValidatingReconstruction,
@@ -108,7 +109,7 @@ Result<> accept_reconstruction(Run& run) {
       return report_registration(run);
     }
     if (verdict == Verdict::kRefused || !take_reconstruction_fallback(run))
-      return fail("补拍画面没有成功加入原项目。请确保新旧素材有足够重叠。");
+      return captures_not_joined_error();
     TRY(reconstruct_again(run));
   }
 }

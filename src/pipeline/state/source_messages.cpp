@@ -3,8 +3,10 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <set>
 
 #include "base/text.h"
+#include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
 #include "presets/current_config.h"
 #include "reconstruction/mapping/turned_camera.h"
@@ -83,12 +85,45 @@ std::optional<std::string> partial_material_warning(const InputCheckpoint& check
   return join(lines, "\n");
 }
 
+std::optional<std::string> damaged_photos_warning(const InputCheckpoint& checkpoint) {
+  const auto* materials = std::get_if<MaterialInputs>(&checkpoint.request.value);
+  if (!materials) return std::nullopt;
+  std::vector<std::string> names;
+  for (const MaterialInput& material : materials->items) {
+    const auto source = std::ranges::find(checkpoint.sources, material.id, &SourceCheckpoint::id);
+    if (source == checkpoint.sources.end() || source->video || source->originals.empty()) continue;
+    if (compute_input_identity(material.source) != source->identity) continue;
+    const std::set<Path> used(source->originals.begin(), source->originals.end());
+    std::vector<Path> files = list_input_sources(material.source).value_or(std::vector<Path>());
+    const size_t all = files.size();
+    std::erase_if(files, [&](const Path& file) { return used.contains(file); });
+    if (files.size() + used.size() != all) continue;  // they are known by other paths
+    for (const Path& file : files) names.push_back(shown(file.filename()));
+  }
+  if (names.empty()) return std::nullopt;
+  constexpr size_t kNamed = 5;
+  if (names.size() > kNamed) {
+    names.resize(kNamed);
+    names.emplace_back("…");
+  }
+  return "已损坏的图片没有使用：" + join(names, " ");
+}
+
 std::optional<std::string> low_registration_warning(
     const reconstruction::SparseRegistration& found) {
   if (!found.below_minimum()) return std::nullopt;
   const double minimum = presets::current_pipeline_config()->shared.minimum_registration_ratio;
   return fmt::format("注册率 {:.1f}%：低于 {:.0f}%，将继续训练，但结果质量可能受影响",
                      100 * found.ratio(), 100 * minimum);
+}
+
+std::optional<std::string> failed_bridge_warning(const BridgeBackfillCheckpoint& bridge,
+                                                 const reconstruction::SparseRegistration& found) {
+  if (bridge.status != BridgeBackfillStatus::kFailedRolledBack || found.below_minimum() ||
+      found.ratio() >= presets::current_pipeline_config()->shared.bridge_trigger_ratio)
+    return std::nullopt;
+  return fmt::format("只有 {}/{} 张图片加入了模型，视频的一部分可能缺失：补充的画面没有成功加入。",
+                     found.registered_images, found.input_images);
 }
 
 std::optional<std::string> turned_camera_warning(const Path& database) {

@@ -1,6 +1,7 @@
 // What the user is told about one of the inputs.
 #pragma once
 
+#include "pipeline/state/bridge_backfill.h"
 #include "pipeline/state/input_checkpoint.h"
 #include "reconstruction/colmap/registration.h"
 
@@ -18,9 +19,18 @@ std::optional<std::string> supplemental_source_line(const InputCheckpoint& check
 // project and found too little of it. Nothing when all is there.
 std::optional<std::string> partial_material_warning(const InputCheckpoint& checkpoint);
 
+// Photos that were left out because they are damaged, by name, as long as the captures are the
+// same.
+std::optional<std::string> damaged_photos_warning(const InputCheckpoint& checkpoint);
+
 // The model holds fewer of all pictures than the configuration in force wants.
 std::optional<std::string> low_registration_warning(
     const reconstruction::SparseRegistration& found);
+
+// A part of a video is missing, and its extra frames could not join it, or two crashes came in
+// between.
+std::optional<std::string> failed_bridge_warning(const BridgeBackfillCheckpoint& bridge,
+                                                 const reconstruction::SparseRegistration& found);
 
 // The pictures whose matches this database has were taken by turning on the spot. Nothing where
 // that can't be told.

@@ -1,5 +1,10 @@
 #include "pipeline/state/source_messages.h"
 
+#include "pipeline/inputs/input_identity.h"
+#include "pipeline/inputs/input_paths.h"
+#include "platform/files.h"
+#include "platform/temporary_folder.h"
+
 namespace torvane::pipeline {
 namespace {
 
@@ -61,6 +66,36 @@ TEST(SourceMessages, TellWhatTheModelLacks) {
             "部分素材未能参与生成：b。本次仅使用已连接到同一场景的素材。\n"
             "补拍画面已加入 39/50 " +
                 few);
+}
+
+TEST(SourceMessages, NameDamagedPhotos) {
+  const platform::TemporaryFolder folder;
+  for (const char* name : {"1.jpg", "2.jpg", "3.jpg"})
+    ASSERT_TRUE(platform::write_new_file(folder.path() / name, name));
+  const InputSource photos{ImageFolder{folder.path()}};
+  SourceCheckpoint source{.id = "a", .identity = compute_input_identity(photos).value()};
+  source.originals = list_input_sources(photos).value();
+  InputCheckpoint checkpoint;
+  checkpoint.request.value = MaterialInputs{{{.id = "a", .source = photos}}};
+  checkpoint.sources = {source};
+  EXPECT_FALSE(damaged_photos_warning(checkpoint));
+  checkpoint.sources[0].originals.erase(checkpoint.sources[0].originals.begin() + 1);
+  EXPECT_EQ(damaged_photos_warning(checkpoint), "已损坏的图片没有使用：2.jpg");
+  ASSERT_TRUE(platform::write_new_file(folder.path() / "4.jpg", "came later"));
+  EXPECT_FALSE(damaged_photos_warning(checkpoint));
+}
+
+TEST(SourceMessages, TellOfAPartThatCouldNotBeJoined) {
+  const auto warning = [](BridgeBackfillStatus status, uint64_t registered) {
+    return failed_bridge_warning({.status = status},
+                                 {.input_images = 60, .registered_images = registered});
+  };
+  using enum BridgeBackfillStatus;
+  EXPECT_EQ(warning(kFailedRolledBack, 30),
+            "只有 30/60 张图片加入了模型，视频的一部分可能缺失：补充的画面没有成功加入。");
+  EXPECT_FALSE(warning(kFailedRolledBack, 29)) << "that is told in any case";
+  EXPECT_FALSE(warning(kFailedRolledBack, 48)) << "enough";
+  EXPECT_FALSE(warning(kCompleted, 30));
 }
 
 }  // namespace
