@@ -3,11 +3,13 @@
 #include "base/text.h"
 #include "json/record.h"
 #include "media/working_images.h"
+#include "pipeline/earlier/saved_work.h"
 #include "pipeline/recovery/database_copy.h"
 #include "pipeline/state/run_documents.h"
 #include "project/document.h"
 #include "project/working_folders.h"
 #include "reconstruction/colmap/database_fingerprint.h"
+#include "reconstruction/colmap/validation_error.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -83,13 +85,25 @@ Result<std::string> digest_semantics(const Path& file, const CancelToken& cancel
 
 Path snapshot_folder(const Run& run) { return run.paths.colmap_dir / "legacy-bridge-snapshot"; }
 
+// In all working folders.
+std::vector<Path> pictures_of(const Run& run, uint64_t frame, bool has_alpha) {
+  const std::string name = media::source_frame_name(frame, has_alpha ? ".png" : ".jpg");
+  std::vector<Path> pictures = {run.paths.frames_dir / name, run.paths.colmap_frames_dir / name};
+  if (has_alpha) pictures.push_back(media::mask_path(run.paths.masks_dir, name));
+  return pictures;
+}
+
 class Undo {
  public:
   explicit Undo(Run& run) : run_(run) {}
 
-  Result<> run() {
+  // Whether the snapshot can be trusted. An error that holds() knows says that it can't.
+  Result<> check() {
     TRY(load());
-    TRY(prove());
+    return prove();
+  }
+
+  Result<> run() {
     TRY(restore_database());
     for (const Path& picture : added_pictures()) TRY(platform::remove_file(picture));
     for (const char* name : {"bridge-images.txt", "bridge-pairs.txt", "sparse-bridge"})
@@ -105,7 +119,7 @@ class Undo {
     if (!status && !status.error().is_not_found()) return fail(status.error());
     const auto place = project::resolve_in_project(root, path);
     if (!status || status->kind != kind || !place || *place != path.lexically_relative(root))
-      return incomplete_history_error();
+      return reconstruction::artifact_unavailable_error();
     return {};
   }
   Result<std::string> digest(const Path& file) const {
@@ -119,7 +133,7 @@ class Undo {
     TRY(require(file, FileKind::kRegular));
     auto snapshot = json::read_file<BridgeSnapshot>(file);
     if (!snapshot && snapshot.error().io_kind()) return fail(snapshot.error());
-    if (!snapshot || !is_sound(*snapshot)) return incomplete_history_error();
+    if (!snapshot || !is_sound(*snapshot)) return reconstruction::artifact_unavailable_error();
     snapshot_ = *std::move(snapshot);
     return {};
   }
@@ -150,7 +164,7 @@ class Undo {
         TRY(digest(copy_)) != snapshot_.database_sha256 ||
         TRY(digest_semantics(copy_, run_.cancel())) != snapshot_.database_semantics ||
         snapshot_.model_files.empty() || TRY(digest_model()) != snapshot_.model_files)
-      return incomplete_history_error();
+      return reconstruction::artifact_unavailable_error();
     for (const Path& picture : added_pictures())
       if (platform::path_exists(picture)) TRY(require(picture, FileKind::kRegular));
     return {};
@@ -158,13 +172,9 @@ class Undo {
 
   std::vector<Path> added_pictures() const {
     std::vector<Path> pictures;
-    const bool has_alpha = snapshot_.frames.has_alpha;
-    for (const uint64_t frame : snapshot_.bridge_plan.selected_frame_indices) {
-      const std::string name = media::source_frame_name(frame, has_alpha ? ".png" : ".jpg");
-      pictures.push_back(run_.paths.frames_dir / name);
-      pictures.push_back(run_.paths.colmap_frames_dir / name);
-      if (has_alpha) pictures.push_back(media::mask_path(run_.paths.masks_dir, name));
-    }
+    for (const uint64_t frame : snapshot_.bridge_plan.selected_frame_indices)
+      std::ranges::copy(pictures_of(run_, frame, snapshot_.frames.has_alpha),
+                        std::back_inserter(pictures));
     return pictures;
   }
 
@@ -206,6 +216,24 @@ class Undo {
   BridgeSnapshot snapshot_;
 };
 
+// Nobody knows what was before. Frames that the project doesn't count yet go; whether those that
+// remain and the database belong together is asked of every project.
+Result<> forget_bridge(Run& run) {
+  PipelineStateFile& state = run.state;
+  std::set<uint64_t> counted;
+  if (state.frames)
+    for (const auto& frame : state.frames->selected_frames)
+      counted.insert(frame.source_frame_index);
+  if (const auto& plan = state.bridge_backfill.plan)
+    for (const uint64_t frame : plan->selected_frame_indices)
+      if (!counted.contains(frame))
+        for (const Path& picture : pictures_of(run, frame, state.frames && state.frames->has_alpha))
+          if (platform::is_file(picture)) TRY(platform::remove_file(picture));
+  TRY(platform::remove_tree(snapshot_folder(run)));
+  state.bridge_backfill = {};
+  return save_pipeline_state(run.paths, state);
+}
+
 // Comes last, so it may be all that is left to do.
 Result<> settle_snapshot(const Run& run) {
   const Path file = snapshot_folder(run) / "snapshot.json";
@@ -230,13 +258,8 @@ Result<> undo_unfinished_bridge(Run& run) {
   PipelineStateFile& state = run.state;
   const BridgeBackfillStatus& status = state.bridge_backfill.status;
   if (status == BridgeBackfillStatus::kRunning) {
-    // Users may delete work/ to free space: then nothing is left to be undone.
-    if (platform::path_exists(snapshot_folder(run)) || platform::path_exists(run.database())) {
-      TRY(Undo(run).run());
-    } else {
-      state.bridge_backfill = {};
-      TRY(save_pipeline_state(run.paths, state));
-    }
+    Undo undo(run);
+    TRY(TRY(holds(undo.check(), run.cancel())) ? undo.run() : forget_bridge(run));
   }
   if (status == BridgeBackfillStatus::kFailedRolledBack) TRY(settle_snapshot(run));
   return remove_halves(run);

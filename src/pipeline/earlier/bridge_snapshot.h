@@ -10,8 +10,8 @@ namespace torvane::pipeline {
 
 // A bridge that was interrupted, or that failed and was not yet taken back, is as if it had never
 // been: database, pictures and state are those of the snapshot. Whatever stops this, the next run
-// does it again. Fails, and has changed nothing, where the snapshot is missing, damaged or not of
-// this bridge. Other projects pass.
+// does it again. Where the snapshot is missing, damaged or not of this bridge, only the frames go
+// that were on their way into the project. Other projects pass.
 //
 // Afterwards `bridge_backfill` says that there was no bridge, or that one has failed: those don't
 // get another.

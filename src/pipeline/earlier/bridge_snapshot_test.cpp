@@ -130,7 +130,7 @@ TEST_F(EarlierBridge, IsForgottenWithAllItsWork) {
   EXPECT_EQ(undone->bridge_backfill.status, BridgeBackfillStatus::kNotEvaluated);
 }
 
-TEST_F(EarlierBridge, IsLeftAloneWithoutASoundSnapshot) {
+TEST_F(EarlierBridge, IsForgottenWithoutASoundSnapshot) {
   const Path snapshot = "work/colmap/legacy-bridge-snapshot", record = snapshot / "snapshot.json";
   const auto replace = [&](const std::string& from, const std::string& to) {
     return [=, this](const Path& project) {
@@ -172,12 +172,25 @@ TEST_F(EarlierBridge, IsLeftAloneWithoutASoundSnapshot) {
     SCOPED_TRACE(name);
     const auto paths = make("bridge-model");
     damage(paths.root);
-    const Files before = files(paths);
     const auto undone = undo(paths);
-    ASSERT_FALSE(undone);
-    EXPECT_THAT(undone.error().text(), HasSubstr("旧任务的历史参数或初始化数据不完整"));
-    EXPECT_EQ(files(paths), before);
+    ASSERT_TRUE(undone) << undone.error().text();
+    EXPECT_EQ(undone->bridge_backfill.status, BridgeBackfillStatus::kNotEvaluated);
+    const Files left = files(paths);
+    for (const char* own : {"work/frames/frame_0000000000.jpg", "work/frames/frame_0000000004.jpg",
+                            "work/colmap/database.db", "work/colmap/sparse/0/points3D.bin"})
+      EXPECT_TRUE(left.contains(own)) << own;
+    EXPECT_EQ(left.contains("work/frames/frame_0000000002.jpg/mine"),
+              name == std::string_view("a folder in place of a frame"));
+    EXPECT_EQ(left.contains("elsewhere/snapshot.json"), name == std::string_view("a link"));
   }
+}
+
+// Frames that were on their way are no part of the project.
+TEST_F(EarlierBridge, LeavesNoFramesWithoutItsSnapshot) {
+  const auto paths = make("bridge-frames");
+  ASSERT_TRUE(platform::remove_tree(paths.colmap_dir / "legacy-bridge-snapshot"));
+  ASSERT_TRUE(undo(paths));
+  EXPECT_EQ(project_files(paths), project_files(make("classic-reconstruction")));
 }
 
 TEST_F(EarlierBridge, FinishedOnesStay) {

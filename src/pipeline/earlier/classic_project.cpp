@@ -11,6 +11,7 @@
 #include "pipeline/earlier/saved_work.h"
 #include "pipeline/earlier/source/older_project.h"
 #include "pipeline/earlier/work_order.h"
+#include "pipeline/inputs/input_identity.h"
 #include "pipeline/recovery/retry_archive.h"
 #include "pipeline/run/sparse_model.h"
 #include "pipeline/state/discarded_work.h"
@@ -46,7 +47,8 @@ Result<> check_panoramas_unchanged(const Run& run, const MaterialInput& capture)
   if (!run.state.panorama) return {};
   const auto digest = digest_panoramas(run, capture);
   TRY(run.cancel().check());
-  if (!digest || *digest != run.state.panorama->source_sha256) return fail("INPUT_CHANGED");
+  if (!digest || *digest != run.state.panorama->source_sha256)
+    return input_changed_error(capture.source);
   return {};
 }
 
@@ -100,8 +102,12 @@ Result<Path> find_sparse_model(const Run& run, uint64_t pictures) {
   if (const auto& selected = run.state.bridge_backfill.selected_model)
     folder = run.paths.root /
              TRY(project::resolve_in_project(run.paths.root, run.paths.root / *selected));
-  const Path model =
-      TRY(reconstruction::inspect_sparse_model_output(folder, pictures, run.cancel())).model;
+  return TRY(reconstruction::inspect_sparse_model_output(folder, pictures, run.cancel())).model;
+}
+
+// The pictures have to be those of the database.
+Result<Path> find_sparse_model_of(const Run& run, const SourceCheckpoint& pictures) {
+  const Path model = TRY(find_sparse_model(run, pictures.names.size()));
   TRY(check_saved_model(run.paths, model, run.cancel()));
   return model;
 }
@@ -123,8 +129,7 @@ Result<FinishedWork> inspect_work(Run& run, const MaterialInput& capture) {
                 run.cancel()));
   state.matching_complete = state.matching_complete && state.features_complete;
   if (state.matching_complete && state.reconstruction_complete)
-    found.sparse_model =
-        TRY(usable(find_sparse_model(run, found.pictures->names.size()), run.cancel()));
+    found.sparse_model = TRY(usable(find_sparse_model_of(run, *found.pictures), run.cancel()));
   state.reconstruction_complete = found.sparse_model.has_value();
   // Without them no new model can be made.
   if (state.matching_complete && !found.sparse_model)
@@ -143,6 +148,17 @@ Result<FinishedWork> inspect_work(Run& run, const MaterialInput& capture) {
   return found;
 }
 
+// A model that was trained to its end needs neither the capture nor its pictures any more.
+Result<bool> publish_trained_model(Run& run) {
+  const PipelineStateFile& state = run.state;
+  if (!state.brush_complete || !state.frames || !state.frames->extracted_frames) return false;
+  const auto sparse_model =
+      TRY(usable(find_sparse_model(run, *state.frames->extracted_frames), run.cancel()));
+  const auto trained = TRY(usable(find_trained_model(run), run.cancel()));
+  if (!sparse_model || !trained) return false;
+  return finish_trained_project(run, *sparse_model, trained);
+}
+
 // New pictures would lie among them.
 Result<> archive_pictures(Run& run, PreparationLog& log) {
   run.state.frames.reset();
@@ -158,13 +174,14 @@ Result<> archive_pictures(Run& run, PreparationLog& log) {
 }  // namespace
 
 Result<bool> continue_classic_project(Run& run, PreparationLog& log) {
+  if (TRY(publish_trained_model(run))) return true;
   const MaterialInput capture = TRY(describe_earlier_capture(run));
   TRY(check_panoramas_unchanged(run, capture));
   const FinishedWork found = TRY(inspect_work(run, capture));
   if (found.sparse_model &&
       TRY(finish_trained_project(run, *found.sparse_model, found.trained_model)))
     return true;
-  if (!run.state.generation_policy) return incomplete_history_error();
+  if (!run.state.generation_policy) run.state.generation_policy.emplace();
   TRY(presets::validate_generation_policy(*run.state.generation_policy));
   if (!found.pictures) TRY(archive_pictures(run, log));
 

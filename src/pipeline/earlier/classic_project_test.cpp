@@ -123,8 +123,6 @@ TEST_F(ClassicProjects, SayWhyTheyCannotGoOn) {
     EXPECT_FALSE(load_pipeline_state(paths)->inputs);
     return said.at(0);
   };
-  EXPECT_THAT(refusal([](auto& changed) { changed.generation_policy.reset(); }),
-              HasSubstr("旧任务的历史参数或初始化数据不完整"));
   EXPECT_THAT(refusal([](auto& changed) { changed.input_type = ProjectInputType::kVideo; }),
               HasSubstr("项目输入类型与检查点不一致"));
   EXPECT_THAT(refusal([](auto& changed) {
@@ -161,6 +159,14 @@ TEST_F(ClassicProjects, MakeAnewWhatIsDamaged) {
   };
   const Names all = {"feature_extractor", "exhaustive_matcher", "mapper", "trainer"};
   const std::vector<Damage> cases = {
+      {"no wishes",
+       [](const project::ProjectPaths& paths) {
+         PipelineStateFile changed = load_pipeline_state(paths).value();
+         changed.generation_policy.reset();
+         changed.brush_complete = false;
+         EXPECT_TRUE(save_pipeline_state(paths, changed));
+       },
+       {"trainer"}},
       {"no trained model", remove("brush/final.ply.tmp"), {"trainer"}},
       {"half a trained model", cut("brush/final.ply.tmp"), {"trainer"}},
       {"no sparse model", remove("colmap/sparse"), {"mapper", "trainer"}},
@@ -183,11 +189,31 @@ TEST_F(ClassicProjects, MakeAnewWhatIsDamaged) {
       {"half a picture", cut("colmap_frames/frame_000002.jpg"), all}};
   for (const auto& [name, happen, steps] : cases) {
     SCOPED_TRACE(name);
-    const auto paths = make("training");
+    // Without a model that is finished, which needs nothing else.
+    const auto paths =
+        make(name == std::string_view("half a trained model") ? "training" : "reconstruction");
     happen(paths);
     EXPECT_EQ(go_on(paths), steps);
     EXPECT_EQ(final_model(paths), *platform::read_file(folder / "model.ply"));
   }
+}
+
+TEST_F(ClassicProjects, PublishATrainedModelWhateverElseIsGone) {
+  const std::string trained = final_model(finished.paths);
+  for (const char* gone : {"frames", "colmap_frames", "colmap/database.db", "brush/dataset"}) {
+    SCOPED_TRACE(gone);
+    const auto paths = make("training");
+    std::filesystem::remove_all(paths.work_dir / gone);
+    EXPECT_EQ(go_on(paths), Names());
+    EXPECT_EQ(final_model(paths), trained);
+  }
+  const auto paths = make("training");
+  ASSERT_TRUE(project::update_project_metadata(paths.root, paths.id, [&](auto& project) {
+    project.source_path = folder / "a drive that is away";
+    return Result<>();
+  }));
+  EXPECT_EQ(go_on(paths), Names());
+  EXPECT_EQ(final_model(paths), trained);
 }
 
 // With the engines of this machine and a small capture.

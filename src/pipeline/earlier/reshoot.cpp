@@ -1,6 +1,5 @@
 #include "pipeline/earlier/reshoot.h"
 
-#include "media/input_identity.h"
 #include "media/pictures/image_projection.h"
 #include "media/pictures/png_codec.h"
 #include "media/pictures/transparency.h"
@@ -9,6 +8,7 @@
 #include "pipeline/earlier/saved_training.h"
 #include "pipeline/earlier/saved_work.h"
 #include "pipeline/earlier/work_order.h"
+#include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/reshoot/frozen_frame.h"
 #include "pipeline/reshoot/snapshot/source_base.h"
@@ -73,8 +73,7 @@ Result<MaterialInput> describe_capture(Run& run) {
   ReshootRecipe& recipe = *run.state.reshoot->recipe;
   MaterialInput capture = TRY(describe_earlier_capture(run));
   if (recipe.options.source_identity.empty()) recipe.stored_input_identity = capture.identity;
-  if (recipe.stored_input_identity != capture.identity)
-    return fail("INPUT_CHANGED: " + media::material_changed_error().detail());
+  if (recipe.stored_input_identity != capture.identity) return input_changed_error(capture.source);
   capture.camera_relation = recipe.options.camera_relation;
   capture.projection = recipe.options.projection;
   capture.image_matching_strategy = recipe.options.image_matching_strategy;
@@ -90,6 +89,7 @@ Result<> agree_to_source_project(Run& run) {
     agreed = TRY(read_source_context(snapshot)).source_identity;
     return {};
   }
+  TRY(check_source_project_exists(*run.project.reshoot));
   const Uuid& project = run.project.reshoot->source_project_id;
   agreed = TRY(compute_reshoot_source_identity(
       TRY(validate_reshoot_source_snapshot(project, run.cancel()))));
@@ -190,10 +190,11 @@ void remove_leftovers(const Run& run, const ReshootWork& work) {
 
 Result<> adopt(Run& run, ReshootWork work) {
   PipelineStateFile& state = run.state;
-  const ReshootRecipe& recipe = *state.reshoot->recipe;
-  // Its numbers were tuned for a trainer of then.
-  if (recipe.warm_parameters || !recipe.normal_parameters_version || !state.generation_policy)
-    return incomplete_history_error();
+  ReshootRecipe& recipe = *state.reshoot->recipe;
+  // Other numbers were tuned for a trainer of then.
+  recipe.warm_parameters.reset();
+  recipe.normal_parameters_version = 1;
+  if (!state.generation_policy) state.generation_policy.emplace();
   TRY(presets::validate_generation_policy(*state.generation_policy));
 
   const MaterialInput capture = TRY(describe_capture(run));

@@ -119,6 +119,16 @@ TEST_F(EarlierReshootWork, IsUsedAgainAsFarAsItIsWhole) {
       {"reshoot-matches", "", nothing, {"mapper", "trainer"}},
       {"reshoot-reconstruction", "", nothing, {"trainer"}},
       {"reshoot-training", "", nothing, {}},
+      {"reshoot-matches",
+       "settings of another trainer",
+       [](Project p) {
+         change_state(p, [](auto& it) {
+           it.reshoot->recipe->normal_parameters_version.reset();
+           it.reshoot->recipe->warm_parameters.emplace();
+           it.generation_policy.reset();
+         });
+       },
+       {"mapper", "trainer"}},
       {"reshoot-first-reconstruction", "", nothing, {"trainer"}},
       {"reshoot-reconstruction", "no sparse model", remove("colmap/sparse"), {"mapper", "trainer"}},
       {"reshoot-reconstruction",
@@ -202,6 +212,14 @@ TEST_F(EarlierReshootWork, IsNotLostWhenTheRunIsStoppedWhileItTakesItOver) {
   EXPECT_FALSE(platform::path_exists(earlier.colmap_dir / "earlier-base-model"));
 }
 
+TEST_F(EarlierReshootWork, PublishesATrainedModelWhateverElseIsGone) {
+  const ProjectPaths earlier = make_earlier_project("reshoot-training", grown, folder / "earlier");
+  ASSERT_TRUE(platform::remove_tree(earlier.frames_dir));
+  ASSERT_TRUE(platform::remove_file(earlier.colmap_dir / "database.db"));
+  EXPECT_EQ(generate(earlier), "");
+  EXPECT_EQ(work(), Names());
+}
+
 TEST_F(EarlierReshootWork, SaysThatFewPhotosHaveJoined) {
   const ProjectPaths earlier = make_earlier_project("reshoot-training", grown, folder / "earlier");
   change_state(earlier, [](PipelineStateFile& it) { it.reshoot->registered_reshoot_count = 0; });
@@ -225,9 +243,6 @@ TEST_F(EarlierReshootWork, SaysWhyItCantGoOn) {
       {recipe([](ReshootRecipe& it) { it.version = 1; }), "Unsupported reshoot recipe"},
       {recipe([](ReshootRecipe& it) { it.normal_parameters_version = 2; }),
        "Unsupported reshoot recipe"},
-      {recipe([](ReshootRecipe& it) { it.normal_parameters_version.reset(); }), no_history},
-      {recipe([](ReshootRecipe& it) { it.warm_parameters.emplace(); }), no_history},
-      {state([](PipelineStateFile& it) { it.generation_policy.reset(); }), no_history},
       {recipe([](ReshootRecipe& it) { it.stored_input_identity = "of other photos"; }),
        "INPUT_CHANGED: 素材文件已发生变化"},
       {[](const ProjectPaths& paths) {
@@ -241,7 +256,7 @@ TEST_F(EarlierReshootWork, SaysWhyItCantGoOn) {
        },
        "原项目已发生变化"},
       {[&](const ProjectPaths&) { ASSERT_TRUE(platform::remove_tree(finished.paths.root)); },
-       "原项目已发生变化"},
+       "原项目已被删除或移动"},
   };
   for (const auto& [change, sentence] : cases) {
     const ProjectPaths earlier = make_earlier_project("reshoot-matches", grown, folder / "earlier");

@@ -36,15 +36,19 @@ Result<std::vector<std::string>> find_pictures(const Run& run) {
   return names;
 }
 
-// In which at least one of the pictures has found its place.
-Result<Path> find_sparse_model(const Run& run, const std::vector<std::string>& pictures,
-                               uint64_t all_pictures) {
+Result<Path> find_sparse_model(const Run& run, uint64_t pictures) {
   const bool is_full =
       run.state.reshoot->recipe->actual.reconstruction == ReconstructionMode::kFull;
-  const Path model = TRY(reconstruction::inspect_sparse_model_output(
-                             run.paths.colmap_dir / (is_full ? "sparse-full" : "sparse"),
-                             all_pictures, run.cancel()))
-                         .model;
+  return TRY(reconstruction::inspect_sparse_model_output(
+                 run.paths.colmap_dir / (is_full ? "sparse-full" : "sparse"), pictures,
+                 run.cancel()))
+      .model;
+}
+
+// In which at least one of the pictures has found its place.
+Result<Path> find_sparse_model_of(const Run& run, const std::vector<std::string>& pictures,
+                                  uint64_t all_pictures) {
+  const Path model = TRY(find_sparse_model(run, all_pictures));
   TRY(check_saved_model(run.paths, model, run.cancel()));
   const auto registered = TRY(reconstruction::read_registered_names(model));
   if (std::ranges::none_of(pictures,
@@ -76,6 +80,15 @@ Result<ReshootWork> inspect_reshoot_work(Run& run) {
   PipelineStateFile& state = run.state;
   const ReshootState& saved = *state.reshoot;
   ReshootWork found;
+  if (state.brush_complete) {
+    // Then the pictures aren't needed any more.
+    const ReshootRecipe& recipe = *saved.recipe;
+    const uint64_t pictures = recipe.source_names.size() + recipe.new_names.size();
+    found.sparse_model = TRY(usable(find_sparse_model(run, pictures), run.cancel()));
+    found.trained_model = TRY(usable(find_trained_model(run), run.cancel()));
+    if (found.sparse_model && found.trained_model) return found;
+    found = {};
+  }
   if (saved.source_snapshot_complete && saved.supplemental_frames_complete)
     found.pictures =
         TRY(usable(find_pictures(run), run.cancel())).value_or(std::vector<std::string>());
@@ -88,7 +101,7 @@ Result<ReshootWork> inspect_reshoot_work(Run& run) {
   state.matching_complete = saved.incremental_matching_complete && state.features_complete;
   if (saved.incremental_reconstruction_complete && state.matching_complete)
     found.sparse_model =
-        TRY(usable(find_sparse_model(run, found.pictures, all.size()), run.cancel()));
+        TRY(usable(find_sparse_model_of(run, found.pictures, all.size()), run.cancel()));
   state.reconstruction_complete = found.sparse_model.has_value();
   if (state.matching_complete && !found.sparse_model)
     state.matching_complete = TRY(holds(check_saved_matches(run.paths), run.cancel()));

@@ -11,6 +11,7 @@
 #include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/panorama_manifest.h"
 #include "reconstruction/colmap/validated_model.h"
+#include "reconstruction/colmap/validation_error.h"
 #include "reconstruction/rotation.h"
 
 namespace torvane::pipeline {
@@ -114,7 +115,7 @@ Result<std::string> identify_saved_dataset(const Path& dataset, const Path& spar
 
   Comparison comparison(source, manifest.faces);
   for (const ColmapImage& image : model.images) {
-    if (!comparison.has_its_place(image)) return incomplete_history_error();
+    if (!comparison.has_its_place(image)) return reconstruction::artifact_unavailable_error();
     identity.add(image.name);
     identity.add(TRY(sha256_file(
         TRY(reconstruction::resolve_contained_file(dataset / "images", image.name)), cancel)));
@@ -122,7 +123,7 @@ Result<std::string> identify_saved_dataset(const Path& dataset, const Path& spar
   const auto is_known = [&](const auto& point) { return comparison.knows(point); };
   if (model.images.empty() || !comparison.all_pictures_are_there() ||
       !std::ranges::all_of(model.points, is_known))
-    return incomplete_history_error();
+    return reconstruction::artifact_unavailable_error();
   return identity.hex();
 }
 

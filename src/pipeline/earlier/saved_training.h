@@ -7,9 +7,9 @@
 namespace torvane::pipeline {
 
 // Trains from that dataset with those settings, and publishes the model: true, and the run has its
-// result. False for a project that isn't so far, or has inputs and goes today's road. Fails before
-// the trainer starts where dataset, settings or the splats to begin with are no longer those that
-// belong to the sparse model; what is there stays.
+// result. False for a project that isn't so far, or has inputs and goes today's road; also where
+// dataset, settings or the splats to begin with are no longer those that belong to the sparse
+// model, from which the training then has to begin anew.
 //
 // It may take hours, so the project should already say that it is running.
 Result<bool> finish_saved_training(Run& run, const Path& sparse_model);

@@ -16,8 +16,6 @@ namespace {
 using reconstruction::TestModel;
 using testing::HasSubstr;
 
-constexpr std::string_view kRefusal = "旧任务的历史参数或初始化数据不完整";
-
 class SavedTraining : public engines::ScriptedEngines {
  protected:
   SavedTraining() {
@@ -61,10 +59,11 @@ cp earlier/state.json begun.json; cp model.ply $export/final.ply.tmp)",
   std::string final_model() const {
     return platform::read_file(paths.root / "final.ply").value_or("");
   }
-  void expect_refusal() {
+  // The training then begins anew, with another dataset.
+  void expect_no_use() {
     const auto done = finish();
-    ASSERT_FALSE(done);
-    EXPECT_THAT(done.error().text(), HasSubstr(kRefusal));
+    ASSERT_TRUE(done) << done.error().text();
+    EXPECT_FALSE(*done);
     EXPECT_EQ(calls("brush_app"), 0U);
     EXPECT_EQ(final_model(), "");
   }
@@ -149,14 +148,14 @@ TEST_F(SavedTraining, NeedsWhatBelongsTogether) {
   for (const auto& [name, damage] : damages) {
     SCOPED_TRACE(name);
     damage();
-    expect_refusal();
+    expect_no_use();
     TestSource::write(paths.state_file, begun);
     ASSERT_TRUE(platform::remove_tree(dataset));
     std::filesystem::copy(folder / "whole", dataset, std::filesystem::copy_options::recursive);
   }
 
   TestSource::write(paths.colmap_dir / "sparse/0/points3D.bin", "half");
-  EXPECT_FALSE(finish());
+  expect_no_use();
   change_state([](auto& state) { state.brush_training.resolved.reset(); });
   EXPECT_FALSE(finish().value());
 }
@@ -165,9 +164,9 @@ TEST_F(SavedTraining, BeginsWithTheSplatsThatItHad) {
   const Path used = dataset / "init.ply", kept = paths.work_dir / "legacy-training-init.ply";
   add_captures(TrainingMode::kWarm);
   const std::string begun = *platform::read_file(paths.state_file);
-  expect_refusal();
+  expect_no_use();
   TestSource::write(used, TestModel().add({{"x", 3}}).text());
-  expect_refusal();
+  expect_no_use();
 
   for (const Path& there : {used, kept}) {
     SCOPED_TRACE(there);
@@ -203,7 +202,7 @@ TEST_F(SavedTraining, KnowsPlacedSplatsAgain) {
                               .output_identity = *reconstruction::hash_sparse_model_files(model)};
     state.reshoot->recipe->init_georeference = *json::compact_text(placement);
   });
-  expect_refusal();  // which project it adds to is not known
+  expect_no_use();  // which project it adds to is not known
 
   auto project = *json::read_file<project::ProjectMetadata>(paths.project_file);
   project.reshoot = project::ReshootProvenance{.source_final_ply = source};
