@@ -35,7 +35,8 @@ JSON_RECORD(AnalyzeInput, required("path", &AnalyzeInput::path));
 JSON_RECORD(ProbeAndPlan, required("path", &ProbeAndPlan::path),
             required("quality", &ProbeAndPlan::quality),
             optional("inputAnalysis", &ProbeAndPlan::input_analysis),
-            optional("generationPolicy", &ProbeAndPlan::generation_policy));
+            optional("generationPolicy", &ProbeAndPlan::generation_policy),
+            optional("videoAnalysis", &ProbeAndPlan::video_analysis));
 JSON_RECORD(ProbePlanResult,
             nullable("projectionDetection", &ProbePlanResult::projection_detection),
             required("inputType", &ProbePlanResult::input_type),
@@ -55,6 +56,13 @@ Result<ProbePlanResult> probe_and_plan(Services& services, const ProbeAndPlan& q
   const auto policy = question.generation_policy.value_or(presets::GenerationPolicy());
   TRY(presets::validate_generation_policy(policy));
   process::RunContext run{.cancel = services.closing};
+  // The plan looks at the video, too.
+  const auto& known = question.input_analysis;
+  TRY(pipeline::recall_video(
+      known && known->video && known->projection_detection
+          ? pipeline::VideoAnalysis{*known->video, *known->projection_detection}
+          : question.video_analysis,
+      question.path));
   auto found = pipeline::reuse_or_analyze_material(services.engines, question.input_analysis,
                                                    question.path, run);
   if (!found) return with_probe_log(services, question.path, found.error());

@@ -17,6 +17,7 @@ struct ProbeAndPlan {
   Quality quality = Quality::kFast;
   std::optional<pipeline::InputAnalysis> input_analysis;  // an earlier answer, taken where it holds
   std::optional<presets::GenerationPolicy> generation_policy;
+  std::optional<pipeline::VideoAnalysis> video_analysis;  // an earlier one, taken where it holds
   static const json::Type& json();
 };
 struct ProbePlanResult {

@@ -20,7 +20,8 @@ JSON_RECORD(ProbeReshootInput, required("projectId", &ProbeReshootInput::project
             required("inputType", &ProbeReshootInput::input_type),
             optional("recipeVersion", &ProbeReshootInput::recipe_version),
             optional("quality", &ProbeReshootInput::quality),
-            optional("generationPolicy", &ProbeReshootInput::generation_policy));
+            optional("generationPolicy", &ProbeReshootInput::generation_policy),
+            optional("videoAnalysis", &ProbeReshootInput::video_analysis));
 
 Result<pipeline::ReshootSourceInspection> inspect_reshoot_source(
     Services& services, const InspectReshootSource& question) {
@@ -43,6 +44,7 @@ Result<pipeline::ReshootInputProbe> probe_reshoot_input(Services& services,
       .policy = question.generation_policy.value_or(presets::GenerationPolicy()),
       .card = card};
   TRY(presets::validate_generation_policy(request.policy));
+  TRY(pipeline::recall_video(question.video_analysis, question.path));
   process::RunContext run{.cancel = services.closing};
   return pipeline::analyze_reshoot_materials(services.engines, request, run);
 }

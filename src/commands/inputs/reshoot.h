@@ -22,6 +22,7 @@ struct ProbeReshootInput {
   std::optional<uint32_t> recipe_version;
   std::optional<Quality> quality;
   std::optional<presets::GenerationPolicy> generation_policy;
+  std::optional<pipeline::VideoAnalysis> video_analysis;  // an earlier one, taken where it holds
   static const json::Type& json();
 };
 Result<pipeline::ReshootInputProbe> probe_reshoot_input(Services& services,

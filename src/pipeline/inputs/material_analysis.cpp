@@ -23,6 +23,9 @@ JSON_RECORD(InputAnalysis, required("inputType", &InputAnalysis::input_type),
             nullable("imageSequence", &InputAnalysis::image_sequence),
             nullable("projectionDetection", &InputAnalysis::projection_detection).by_position());
 
+JSON_RECORD(VideoAnalysis, required("video", &VideoAnalysis::video),
+            required("projectionDetection", &VideoAnalysis::projection_detection));
+
 JSON_RECORD(MaterialAnalysis, required("id", &MaterialAnalysis::id),
             required("identity", &MaterialAnalysis::identity),
             nullable("legacyIdentity", &MaterialAnalysis::legacy_identity),
@@ -104,16 +107,32 @@ Result<Content> read_pictures(const engines::EnginePaths& engines, const InputSo
   return content;
 }
 
+// Of the latest captures. Its mutex is held while one is looked at.
+struct Memory {
+  std::timed_mutex mutex;
+  std::deque<Content> contents;
+
+  const Content* find(const std::string& identity) const {
+    for (const Content& known : contents)
+      if (known.analysis.projection_detection->source_identity == identity) return &known;
+    return nullptr;
+  }
+  void add(Content content) {
+    constexpr size_t kRemembered = 64;
+    if (contents.size() == kRemembered) contents.pop_front();
+    contents.push_back(std::move(content));
+  }
+};
+Memory& memory() {
+  static Memory memory;
+  return memory;
+}
+
 Result<Content> find_content(const engines::EnginePaths& engines, const InputSource& source,
                              process::RunContext& run) {
-  constexpr size_t kRemembered = 64;
-  static std::timed_mutex mutex;
-  static std::deque<Content> memory;
-
   const std::string identity = TRY(compute_input_identity(source));
-  const auto lock = TRY(lock_unless_cancelled(mutex, run.cancel));
-  for (const Content& known : memory)
-    if (known.analysis.projection_detection->source_identity == identity) return known;
+  const auto lock = TRY(lock_unless_cancelled(memory().mutex, run.cancel));
+  if (const Content* known = memory().find(identity)) return *known;
 
   const auto* video = std::get_if<VideoFile>(&source.value);
   Content content =
@@ -121,8 +140,7 @@ Result<Content> find_content(const engines::EnginePaths& engines, const InputSou
   TRY(run.cancel.check());  // who cancels a preview gets none
   if (compute_input_identity(source) != identity) return fail(media::material_changed_error());
   content.analysis.projection_detection->source_identity = identity;
-  if (memory.size() == kRemembered) memory.pop_front();
-  memory.push_back(content);
+  memory().add(content);
   return content;
 }
 
@@ -162,6 +180,18 @@ Result<> check_panoramas(const Content& content) {
 Result<InputAnalysis> analyze_material_source(const engines::EnginePaths& engines, const Path& path,
                                               process::RunContext& run) {
   return TRY(find_content(engines, source_of(path), run)).analysis;
+}
+
+Result<> recall_video(const std::optional<VideoAnalysis>& known, const Path& video) {
+  if (!known || platform::is_folder(video)) return {};
+  const std::string& identity = known->projection_detection.source_identity;
+  if (TRY(compute_input_identity(source_of(video))) != identity) return {};
+  const std::lock_guard lock(memory().mutex);
+  if (!memory().find(identity))
+    memory().add({{.input_type = ProjectInputType::kVideo,
+                   .video = known->video,
+                   .projection_detection = known->projection_detection}});
+  return {};
 }
 
 Result<InputAnalysis> reuse_or_analyze_material(const engines::EnginePaths& engines,

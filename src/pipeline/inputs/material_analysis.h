@@ -28,6 +28,14 @@ struct InputAnalysis {
   static const json::Type& json();
 };
 
+// The same for a video alone, as pages hand it back.
+struct VideoAnalysis {
+  engines::VideoInfo video;
+  media::ProjectionDetection projection_detection;
+
+  static const json::Type& json();
+};
+
 // One of several captures.
 struct MaterialAnalysis {
   std::string id;                              // as the request names it
@@ -66,6 +74,9 @@ Result<InputAnalysis> analyze_material_source(const engines::EnginePaths& engine
 Result<InputAnalysis> reuse_or_analyze_material(const engines::EnginePaths& engines,
                                                 const std::optional<InputAnalysis>& earlier,
                                                 const Path& path, process::RunContext& run);
+
+// What a caller was told of a video counts as found, as long as the file is the same.
+Result<> recall_video(const std::optional<VideoAnalysis>& known, const Path& video);
 
 // One capture of a request, and the plan for its frames where it is a video. Fails when it can't be
 // used: fewer than two pictures, panoramas among ordinary ones or in a form that the system doesn't

@@ -2,6 +2,7 @@
 
 #include "engines/scripted_engines.h"
 #include "media/pictures/picture_fixtures.h"
+#include "pipeline/inputs/input_identity.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -48,6 +49,25 @@ TEST_F(MaterialAnalysisTest, IsMadeOnceForFilesThatStayTheSame) {
   EXPECT_EQ(calls("ffprobe"), 1u);
   EXPECT_NE(second->projection_detection->source_identity,
             first->projection_detection->source_identity);
+}
+
+TEST_F(MaterialAnalysisTest, TakesBackWhatItHasToldOfAVideo) {
+  ffprobe();
+  const Path clip = add("clip.mp4"), later = add("later.mp4", "another");
+  const auto told = *analyze_material_source(engines, clip, run);
+  VideoAnalysis known{*told.video, *told.projection_detection};
+  known.projection_detection.source_identity = *compute_input_identity({VideoFile{later}});
+  known.video.total_frames = 7;
+  EXPECT_EQ(calls("ffprobe"), 1u);
+  // As a program does that was started since.
+  EXPECT_TRUE(recall_video(known, later));
+  const MaterialInput capture{.id = "a", .source = {VideoFile{later}}};
+  EXPECT_EQ(analyze_material(engines, capture, Quality::kFast, {}, run)->video->total_frames, 7u);
+  EXPECT_EQ(calls("ffprobe"), 0u);
+
+  add("later.mp4", "has changed since");
+  EXPECT_TRUE(recall_video(known, later));
+  EXPECT_EQ(analyze_material(engines, capture, Quality::kFast, {}, run)->video->total_frames, 100u);
 }
 
 TEST_F(MaterialAnalysisTest, NoticesFilesThatChangeMeanwhile) {

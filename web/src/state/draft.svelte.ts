@@ -159,6 +159,7 @@ export class Draft {
     const { materials, errors } = await inspect_material_inputs(request);
     const error = errors[item.id];
     if (error !== undefined) throw error;
+    const { video, projectionDetection } = materials[0]!;
     if (this.source_id && item.source.kind !== 'images') {
       const probe = await probe_reshoot_input({
         projectId: this.source_id,
@@ -167,6 +168,7 @@ export class Draft {
         recipeVersion: 2,
         quality: this.quality,
         generationPolicy: this.#policy(),
+        videoAnalysis: video ? { video, projectionDetection } : undefined,
       });
       if (!probe.compatible) throw probe.incompatibilityReason;
     }
