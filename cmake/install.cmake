@@ -7,6 +7,7 @@ set(id app.torvane.desktop)
 install(TARGETS merivon torvane DESTINATION ${home})
 install(DIRECTORY ${CMAKE_SOURCE_DIR}/build/engines DESTINATION ${home} USE_SOURCE_PERMISSIONS)
 install(FILES ${desktop}/terms-of-use.txt DESTINATION ${home}/legal)
+install(FILES ${CMAKE_SOURCE_DIR}/docs/phone-link.md DESTINATION ${home}/docs)
 # The programs look for the engines beside their own file, not beside its other names.
 foreach(program merivon torvane)
   install(CODE "

@@ -45,14 +45,16 @@ const yellow = ([r, g, b]: number[]) => r! > 2 * b! && g! > 2 * b!;
 const blue = ([r, g, b]: number[]) => b! > 1.5 * r! && b! > 1.3 * g!;
 const dark = (colour: number[]) => Math.max(...colour) < 60;
 
+// As the capture was taken: upright, from before it.
+async function shows_scene(page: Page) {
+  const [box, letter, ball, sky] = await colours(page, [[0.28, 0.55], [0.468, 0.55], [0.7, 0.45], [0.1, 0.1]]);
+  return red(box!) && yellow(letter!) && blue(ball!) && dark(sky!);
+}
+
 test('a model opens upright where its capture was taken, the nearest things in front', () =>
   with_model(async (page) => {
     await take_picture(page, 'model');
-    const is_shown = async () => {
-      const [box, letter, ball, sky] = await colours(page, [[0.28, 0.55], [0.468, 0.55], [0.7, 0.45], [0.1, 0.1]]);
-      return red(box!) && yellow(letter!) && blue(ball!) && dark(sky!);
-    };
-    await expect.poll(is_shown).toBe(true);
+    await expect.poll(() => shows_scene(page)).toBe(true);
     // The graphics card goes away for a moment, as after a sleep.
     await page.evaluate(async () => {
       const canvas = document.querySelector('canvas')!;
@@ -65,7 +67,7 @@ test('a model opens upright where its capture was taken, the nearest things in f
     const readings = async () => (await calls(page)).filter(({ name }) => name === 'prepare_gaussian_preview').length;
     await expect.poll(readings).toBe(2);
     await page.getByRole('toolbar', { name: 'Tools' }).waitFor();
-    await expect.poll(is_shown).toBe(true);
+    await expect.poll(() => shows_scene(page)).toBe(true);
   }));
 
 // Takes a handle as soon as it stands still.
@@ -151,7 +153,7 @@ test('how a model was tidied is still known after a deletion that was undone', (
     await saved(page);
     await page.keyboard.press('Control+z');
     await saved(page);
-    await page.getByRole('option', { name: 'Blue vase' }).click();
+    await page.getByRole('button', { name: 'Settings' }).click();
     await page.getByRole('option', { name: 'Garden pavilion' }).click();
     await page.getByRole('toolbar', { name: 'Tools' }).waitFor();
     expect(await splats(page)).toBe(tidied);
@@ -181,11 +183,7 @@ test('who tidies while an export reads the model is told to wait, and it is done
 
 test('a capture that lies askew is placed upright when it is first opened, and only then', () =>
   with_model(async (page) => {
-    const is_upright = async () => {
-      const [box, letter, ball, sky] = await colours(page, [[0.28, 0.55], [0.468, 0.55], [0.7, 0.45], [0.1, 0.1]]);
-      return red(box!) && yellow(letter!) && blue(ball!) && dark(sky!);
-    };
-    await expect.poll(is_upright).toBe(true);
+    await expect.poll(() => shows_scene(page)).toBe(true);
     await saved(page);
     const placed = (await sent(page, 'save_gaussian_transform')).transform;
     expect(Math.hypot(...(placed.rotation as [number, number, number]))).toBeGreaterThan(20);
@@ -201,7 +199,7 @@ test('a capture that lies askew is placed upright when it is first opened, and o
       await page.getByLabel(`Rotation ${axis}`).press('Enter');
     }
     await saved(page);
-    await page.getByRole('option', { name: 'Blue vase' }).click();
+    await page.getByRole('button', { name: 'Settings' }).click();
     await page.getByRole('option', { name: 'Garden pavilion' }).click();
     await page.getByRole('toolbar', { name: 'Tools' }).waitFor();
     await page.keyboard.press('p');
@@ -210,20 +208,17 @@ test('a capture that lies askew is placed upright when it is first opened, and o
 
 test('a tool that needs more room gives the view back', () =>
   with_model(async (page) => {
-    const view = async () => {
-      await page.keyboard.press('Control+e');
-      await page.getByRole('button', { name: 'Web page' }).click();
-      await page.getByText('preview.html').waitFor();
-      await page.getByRole('button', { name: 'Another format' }).click();
-      await page.keyboard.press('Control+e');
-      return (await sent(page, 'begin_gaussian_html_export')).view.distance;
-    };
-    const before = await view();
-    await page.keyboard.press('c');
-    await page.locator('.side-plus-x').waitFor();
-    expect(await view()).toBeCloseTo(before, 1);
+    await expect.poll(() => shows_scene(page)).toBe(true);
+    for (const tool of ['c', 'p']) await page.keyboard.press(tool);
+    await expect.poll(() => shows_scene(page)).toBe(false);
+    // What is made meanwhile begins with the user's own view.
+    await page.keyboard.press('Control+e');
+    await page.getByRole('button', { name: 'Web page' }).click();
+    await page.getByText('preview.html').waitFor();
+    expect((await sent(page, 'begin_gaussian_html_export')).view.distance).toBeLessThan(9);
+    await page.keyboard.press('Control+e');
     await page.keyboard.press('v');
-    await expect.poll(view).toBeCloseTo(before, 1);
+    await expect.poll(() => shows_scene(page)).toBe(true);
   }));
 
 test('a model is placed by numbers and by its handles', () =>

@@ -29,7 +29,6 @@ const picture_size = { width: 400, height: 267 };
 let last_closed: Promise<void> = Promise.resolve();
 
 export class OpenModel {
-  tool = $state<Tool>('look');
   // Of reading it, 0 to 100; null before the first byte. Then there is a model, or a failure.
   progress = $state<number | null>(null);
   is_open = $state(false);
@@ -49,6 +48,7 @@ export class OpenModel {
   first_placement: Placement = unplaced;
   saved = $state.raw<SavedEdits | null>(null);
 
+  private chosen_tool = $state<Tool>('look');
   private closed = false;
   private work = Promise.resolve(); // of opening and reading it
   private before: View | null = null; // the user's own, while a tool needs more to be seen
@@ -57,6 +57,14 @@ export class OpenModel {
   private stop_steering = () => {};
 
   constructor(readonly project: string) {}
+
+  get tool() {
+    return this.chosen_tool;
+  }
+  set tool(tool: Tool) {
+    this.chosen_tool = tool;
+    if (tool !== 'crop' && tool !== 'place') this.step_forward();
+  }
 
   open(canvas: HTMLCanvasElement) {
     this.work = this.begin(canvas);
@@ -164,9 +172,9 @@ export class OpenModel {
     this.before ??= this.stage.camera.view();
     this.show_all();
   }
-  // To where the user was before, unless the next tool needs the room, too.
-  step_forward() {
-    if (!this.before || this.closed || this.tool === 'crop' || this.tool === 'place') return;
+  // To where the user was before.
+  private step_forward() {
+    if (!this.before) return;
     const { camera } = this.stage;
     if (camera.side === this.before.orthographicView) camera.show(this.before, true);
     this.before = null;
