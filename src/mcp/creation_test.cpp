@@ -62,8 +62,9 @@ TEST_F(Creation, AsksWhatOnlyTheUserKnows) {
 TEST_F(Creation, ReadsOnlyWhatTheUserHasOpened) {
   const Path photos = add_photos(3), elsewhere = folder / "private.jpg";
   EXPECT_TRUE(platform::write_new_file(elsewhere, photo));
-  EXPECT_EQ(*use("inspect_generation_input", question_about(folder / "brush")).at("/error/code"),
-            Value("PATH_NOT_AUTHORIZED"));
+  const Value outside = use("inspect_generation_input", question_about(folder / "brush"));
+  EXPECT_EQ(*outside.at("/error/code"), Value("PATH_NOT_AUTHORIZED"));
+  EXPECT_EQ(*outside.at("/error/details/authorized_input_roots"), Value(Array{inputs.native()}));
   EXPECT_EQ(*use("inspect_generation_input", question_about(inputs / "missing")).at("/error/code"),
             Value("INVALID_PATH"));
   std::filesystem::create_symlink(elsewhere, photos / "9.jpg");

@@ -99,6 +99,11 @@ Value describe_failure(const AgentContext& context, const ServiceError& error) {
   for (const char* id : {"task_id", "run_id"})
     if (failure.find(id)->is_null()) failure.erase(id);
   if (Value* details = failure.find("details")) redact_words(*details, context.input_roots);
+  if (error.code == "PATH_NOT_AUTHORIZED") {
+    json::Array folders;
+    for (const Path& root : context.input_roots) folders.emplace_back(shown(root));
+    failure.set("details", Object{{"authorized_input_roots", std::move(folders)}});
+  }
   return failure;
 }
 
