@@ -1,5 +1,6 @@
 #include "platform/first_instance.h"
 
+#include <poll.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 
@@ -47,7 +48,12 @@ bool ask_to_show(const Path& name_file) {
   if (!name || name->empty()) return false;
   const Address address(*name);
   const Descriptor asking = local_socket();
-  return ::connect(asking.number(), address.get(), address.length) == 0;
+  if (::connect(asking.number(), address.get(), address.length) != 0) return false;
+  // A program that was just killed seems to listen until all its memory is given back. One that
+  // lives hangs up, at the latest when it has time again.
+  pollfd answer = {.fd = asking.number(), .events = POLLIN};
+  char nothing = 0;
+  return ::poll(&answer, 1, 10'000) != 1 || ::recv(asking.number(), &nothing, 1, 0) == 0;
 }
 
 }  // namespace
