@@ -47,10 +47,9 @@ Result<PipelineResult> record_publication(const project::ProjectPaths& paths,
   project::ProjectOutput output = transaction.output;
   output.final_ply = transaction.destination(paths.root);  // the folder may have been moved since
   const Time end = transaction.committed_at.value_or(now());
-  // What the user has deleted and cropped belongs to the model that was there before.
-  const bool is_known =
-      transaction.phase >= PublicationPhase::kProjectViewsReconciled || project.completed_at == end;
-  if (!is_known) project.editing = {};
+  // What the user has deleted and cropped belongs to the model that was there before. A finished
+  // project gets the same one again: its file was lost, or the program killed while it recorded it.
+  if (project.status != ProjectSummaryStatus::kCompleted) project.editing = {};
   state.brush_complete = true;
   state.stage = PipelineStage::kCompleted;
   state.validated_output = output;

@@ -219,23 +219,16 @@ TEST(PublicationRecord, LeavesBehindWhatWasEditedInALostModel) {
     metadata.editing = edits;
     return Result<>();
   }));
-  const auto record = [&] {
+  const auto record = [&](ProjectSummaryStatus before) {
     PipelineStateFile state = *load_pipeline_state(paths);
     project::ProjectMetadata metadata = project();
-    PublicationTransaction transaction = **load_publication_transaction(paths.root);
-    transaction.phase = PublicationPhase::kCommitted;
-    EXPECT_TRUE(record_publication(paths, state, metadata, transaction));
+    metadata.status = before;
+    EXPECT_TRUE(
+        record_publication(paths, state, metadata, **load_publication_transaction(paths.root)));
   };
-  record();
-  EXPECT_EQ(project().editing, edits) << "it is the same model, told again after a crash";
-
-  ASSERT_TRUE(platform::remove_file(paths.root / "final.ply"));
-  const Path candidate = paths.brush_dir / "final.ply.tmp";
-  TestSource::write(candidate, reconstruction::TestModel().add({}).add({}).text());
-  auto transaction =
-      prepare_publication(paths.root, {.file = candidate, .identity = {.attempt_id = "again"}}, {});
-  ASSERT_TRUE(transaction && publish_final_output(paths.root, *transaction, {}));
-  record();
+  record(ProjectSummaryStatus::kCompleted);
+  EXPECT_EQ(project().editing, edits) << "it is the same model";
+  record(ProjectSummaryStatus::kRunning);
   EXPECT_EQ(project().editing, reconstruction::GaussianEditing());
 }
 
