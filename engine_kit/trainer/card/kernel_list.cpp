@@ -6,13 +6,7 @@ namespace trainer::card {
 namespace {
 
 constexpr uint32_t kMostKernels = 1024, kMostBuffers = 8 * kMostKernels;  // of a submission
-// What a submission takes, in seconds. Above 50 ms the desktop stutters.
-constexpr double kShort = 0.008, kGood = 0.02, kLong = 0.04;
-constexpr int kEnoughSlices = 32;  // must have been short before they get longer
-// With slices this small the other kernels are long too, and each is handed over for itself.
-constexpr uint32_t kSmallSlice = 512;
-constexpr uint32_t kMostGroups = 65535;  // that every card takes at once
-constexpr uint32_t kMostNumbers = 128;   // bytes
+constexpr uint32_t kMostNumbers = 128;                                    // bytes
 
 }  // namespace
 
@@ -116,21 +110,10 @@ Result<> KernelList::wait_for(Submission& s) {
                             VK_QUERY_RESULT_64_BIT) == VK_SUCCESS) {
     const double seconds =
         double(times[1] - times[0]) * double(device_.limits().timestampPeriod) * 1e-9;
-    if (s.long_groups > 0) learn_slice(s.long_groups, seconds);
+    // The desktop doesn't wait for a driver that needs no card.
+    if (s.long_groups > 0 && !device_.card().is_software()) pace_.learn(s.long_groups, seconds);
   }
   return {};
-}
-
-void KernelList::learn_slice(uint32_t groups, double seconds) {
-  if (device_.card().is_software()) return;  // the desktop doesn't wait for that
-  if (seconds > kLong) {
-    slice_ = std::clamp(uint32_t(groups * kGood / seconds), 1u, slice_);
-  } else if (seconds < kShort && ++short_slices_ == kEnoughSlices) {
-    slice_ = std::min(2 * slice_, kMostGroups);
-  } else if (seconds < kShort) {
-    return;
-  }
-  short_slices_ = 0;
 }
 
 Result<> KernelList::wait_for(uint64_t submitted) {
@@ -164,7 +147,7 @@ bool KernelList::ready() {
 }
 
 void KernelList::separate() {
-  if (slice_ < kSmallSlice && recording_) submit();
+  if (pace_.is_slow() && recording_) submit();
   if (ready()) add_barrier(current().commands);
 }
 

@@ -6,6 +6,7 @@
 #include <map>
 
 #include "trainer/card/memory.h"
+#include "trainer/card/pace.h"
 
 namespace trainer::card {
 
@@ -64,7 +65,7 @@ class KernelList {
   template <class Numbers = std::array<uint32_t, 1>>
   void run_long(const Shader& shader, uint32_t groups, std::initializer_list<const Buffer*> buffers,
                 Numbers numbers = {}) {
-    const uint32_t slice = slice_;
+    const uint32_t slice = pace_.groups();
     const bool whole = groups <= slice;
     if (!whole) submit();
     for (uint32_t first = 0; first < groups; first += slice) {
@@ -113,14 +114,13 @@ class KernelList {
     bool under_way = false;
   };
 
-  KernelList(Device& device, uint32_t slice) : device_(device), slice_(slice) {}
+  KernelList(Device& device, uint32_t slice) : device_(device), pace_(slice) {}
   void add(const Shader& shader, Groups groups, std::initializer_list<const Buffer*> buffers,
            std::span<const std::byte> numbers);
   void write_bytes(const Buffer& to, std::span<const std::byte> bytes);
   Result<> make(Submission& submission);
   Result<> begin();
   Result<> wait_for(Submission& submission);
-  void learn_slice(uint32_t groups, double seconds);
   Result<const Kernel*> find(const Shader& shader, uint32_t buffers);
   // Whether commands can be recorded: nothing has failed yet.
   bool ready();
@@ -133,8 +133,7 @@ class KernelList {
   bool recording_ = false;
   Result<> state_;  // the first failure
   uint64_t submitted_ = 0;
-  uint32_t slice_;
-  int short_slices_ = 0;  // since the last longer one
+  Pace pace_;
 };
 
 }  // namespace trainer::card
