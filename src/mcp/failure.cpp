@@ -26,7 +26,7 @@ bool names_place(const std::string& member) {
 
 // Whether a path begins behind these words.
 bool can_begin_path(std::string_view before) {
-  return before.empty() || std::string_view(" \n\t\"'(=").contains(before.back()) ||
+  return before.empty() || std::string_view(" \n\t\"'`([{<=:;,|").contains(before.back()) ||
          before.ends_with("：");
 }
 

@@ -75,9 +75,9 @@ TEST_F(Protocol, TellsFailuresWithoutWhatIsPrivate) {
   }
   // What lies in its own folders the agent knows.
   const std::string own = inputs.native();
-  error.message = fmt::format("{0}/a b.jpg {0} {0}2/c.jpg：/etc/hosts {0}/d", own);
+  error.message = fmt::format("{0}/a b.jpg {0} {0}2/c.jpg：/etc/hosts {0}/d: file:///b", own);
   EXPECT_EQ(*describe_failure(context, error).find("message")->string(),
-            fmt::format("{0}/a b.jpg {0} [REDACTED][REDACTED] {0}/d", own));
+            fmt::format("{0}/a b.jpg {0} [REDACTED][REDACTED] {0}/d: file:[REDACTED]", own));
 }
 
 TEST_F(Protocol, RefusesWrongArguments) {

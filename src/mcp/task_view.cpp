@@ -18,7 +18,6 @@ constexpr size_t kEarlierRuns = 2;
 
 // Of the stage; the record's own is that of the whole run.
 std::optional<float> stage_progress(const TaskRecord& task) {
-  if (task.status == TaskStatus::kCompleted) return 100.0F;
   for (const auto& event : task.recent_events | std::views::reverse) {
     if (event.stage != task.stage || event.run_id != task.run_id) break;
     if (event.stage_progress) return event.stage_progress;
