@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "base/threads.h"
 #include "engines/colmap/health.h"
+#include "engines/graphics_cards/trainer_adapters.h"
 #include "engines/probe.h"
 #include "platform/files.h"
 
@@ -82,9 +83,13 @@ EngineCheck check_trainer_health(const Path& trainer, const CancelToken& cancel)
   const std::string help = output->both_streams();
   for (std::string_view word : words(help)) std::erase(missing, word);
   check.can_start = output->success() && missing.empty();
-  check.detail = check.can_start
-                     ? "KestranoBrush kestrano-v1.0.0 无界面 CLI 可启动；GPU 训练将在任务中验证"
-                     : "KestranoBrush CLI 参数检查失败，缺失参数：" + join(missing, ", ");
+  if (!check.can_start) {
+    check.detail = "KestranoBrush CLI 参数检查失败，缺失参数：" + join(missing, ", ");
+    return check;
+  }
+  check.detail = "KestranoBrush kestrano-v1.0.0 无界面 CLI 可启动；GPU 训练将在任务中验证";
+  const auto cards = list_trainer_adapters(trainer, cancel);
+  if (cards && !cards->refused.empty()) check.detail += "\n" + join(cards->refused, "\n");
   return check;
 }
 

@@ -7,6 +7,7 @@
 #include "engines/colmap/health.h"
 #include "engines/colmap/panorama_support.h"
 #include "engines/colmap/png_focal_image.h"
+#include "engines/graphics_cards/gpu_selection.h"
 #include "engines/health_log.h"
 #include "engines/probe.h"
 #include "engines/scripted_engines.h"
@@ -91,6 +92,25 @@ TEST_F(Health, TheTrainerMustBeTheKnownOne) {
   help.erase(help.find("--export-name"));
   trainer("brush-cli 1.0.0", help);
   EXPECT_EQ(detail(), "KestranoBrush CLI 参数检查失败，缺失参数：--sh-degree, --export-name");
+}
+
+TEST_F(Health, ACardThatTheTrainerRefusesIsNamed) {
+  script(engines.brush,
+         fmt::format(R"(case $1 in --version) echo brush-cli 1.0.0;; --help) echo '{}';;
+    *) echo 'Not used: RefusedAdapter {{ name: "Card B", driver_info: "7.1", reason: WrongResults }}'
+       echo 'Not used: RefusedAdapter {{ name: "", driver_info: "", reason: DriverCrashed }}'
+       echo 'adapters [AdapterInfo {{ name: "CPU", driver: "cpu", device_type: IntegratedGpu }}]';;
+    esac)",
+                     kTrainerHelp));
+  const EngineCheck check = check_trainer_health(engines.brush, {});
+  EXPECT_TRUE(check.can_start);
+  const std::string reasons =
+      "没有使用显卡 Card B（7.1）：它的计算结果与处理器不同。请更新显卡驱动。\n"
+      "没有使用显卡：驱动崩溃了。请更新显卡驱动。";
+  EXPECT_THAT(check.detail, EndsWith("\n" + reasons));
+  const auto cards = detect_gpu_adapters(engines, true, {});
+  EXPECT_EQ(join(cards->refused, "\n"), reasons);
+  EXPECT_TRUE(cards->devices.at(0).is_processor());
 }
 
 TEST_F(Health, ColmapMustBeTheKnownBuild) {

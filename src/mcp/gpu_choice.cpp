@@ -63,17 +63,15 @@ ServiceResult<GpuSelection> choose_gpu(const AgentContext& context,
     if (!card) return fail("GPU_SELECTION_UNAVAILABLE", "The selected GPU is no longer available");
     return engines::gpu_selection_for_device(*card);
   }
-  std::optional<GpuSelection> chosen = earlier;
   if (!earlier && cards.devices.size() == 1)
     return engines::gpu_selection_for_device(cards.devices[0]);
+  const process::TrainerGpuDevice* card = engines::find_selected_gpu(earlier, cards);
   if (!earlier) {
     const auto reconcile = [&](project::AppSettings& saved) {
       return project::reconcile_default_gpu(saved.hardware, cards);
     };
-    const auto settings = TRY(project::update_app_settings(reconcile)).hardware;
-    if (!settings.ask_on_multiple_gpus) chosen = settings.default_gpu;
+    card = project::settled_card(TRY(project::update_app_settings(reconcile)).hardware, cards);
   }
-  const auto* card = engines::find_selected_gpu(chosen, cards);
   if (!card) return std::unexpected(question(cards));
   return engines::gpu_selection_for_device(*card);
 }

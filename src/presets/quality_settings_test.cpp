@@ -38,8 +38,8 @@ TEST(TimeBaseline, GrowsWithTheWork) {
   // Of too many pairs between captures only some are compared.
   EXPECT_GT(estimate_pairs({{100, true}, {200, true}}), estimate_pairs({{101, true}, {200, true}}));
   const auto photos = [&](uint64_t pairs) {
-    return estimate_generation_millis(250, kBalanced, ProjectInputType::kImages, 1920, preset, 8,
-                                      pairs);
+    return estimate_generation_millis(250, kBalanced, ProjectInputType::kImages, 1920, preset,
+                                      ProcessorWork{8}, pairs);
   };
   EXPECT_GT(photos(estimate_pairs({{250, false}})),
             photos(estimate_pairs({{250, true}})) + 600'000);

@@ -32,7 +32,7 @@ uint64_t estimate_pairs(const std::vector<MatchedCapture>& captures) {
 uint64_t estimate_generation_millis(uint64_t frames, Quality tier, ProjectInputType input,
                                     uint32_t image_width,
                                     const std::optional<ResolvedBrushTrainingPreset>& preset,
-                                    std::optional<double> processor_threads,
+                                    const std::optional<ProcessorWork>& processor,
                                     std::optional<uint64_t> pairs) {
   const double n = std::max<uint64_t>(frames, 1);
   // The pixels of an image reduced to this longer edge, in units of one of 1920.
@@ -52,10 +52,11 @@ uint64_t estimate_generation_millis(uint64_t frames, Quality tier, ProjectInputT
   const double reconstruction = n * 400 * (1 + n / 1000);
   const double steps = training.total_steps * (10 + 20 * area(training.max_resolution));
   const auto slower = [&](double threads) {
-    return processor_threads ? std::max(threads / *processor_threads, 1.0) : 1;
+    return processor ? std::max(threads / processor->threads, 1.0) : 1;
   };
   const double sum = taking_frames + slower(kForPictures) * (features + matching) +
-                     slower(kForReconstruction) * reconstruction + slower(kForTraining) * steps;
+                     slower(kForReconstruction) * reconstruction +
+                     (processor && processor->trains ? slower(kForTraining) : 1) * steps;
   return to_count(20000 + std::max(1000.0, std::round(sum)));
 }
 

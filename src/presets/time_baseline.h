@@ -13,12 +13,18 @@ struct MatchedCapture {
 // So many pairs of pictures are compared, about: the work that grows fastest with a capture.
 uint64_t estimate_pairs(const std::vector<MatchedCapture>& captures);
 
-// Without a preset that of the tier with automatic optimisation off is taken. On a machine without
-// a graphics card so many threads of the processor do all the work. Without pairs it is a video.
+// What is done by the processor, with so many threads, for want of a graphics card that could.
+struct ProcessorWork {
+  double threads = 1;
+  bool trains = true;  // else it only finds the cameras
+};
+
+// Without a preset that of the tier with automatic optimisation off is taken. Without pairs it is a
+// video.
 uint64_t estimate_generation_millis(uint64_t frames, Quality tier, ProjectInputType input,
                                     uint32_t image_width,
                                     const std::optional<ResolvedBrushTrainingPreset>& preset,
-                                    std::optional<double> processor_threads = {},
+                                    const std::optional<ProcessorWork>& processor = {},
                                     std::optional<uint64_t> pairs = {});
 
 }  // namespace torvane::presets

@@ -20,7 +20,8 @@ JSON_RECORD(TrainerGpuDevice, required("localDeviceId", &TrainerGpuDevice::local
             required("duplicateModel", &TrainerGpuDevice::duplicate_model));
 
 JSON_RECORD(GpuDeviceList, required("devices", &GpuDeviceList::devices),
-            nullable("recommendedDeviceId", &GpuDeviceList::recommended_device_id));
+            nullable("recommendedDeviceId", &GpuDeviceList::recommended_device_id),
+            sparse("refused", &GpuDeviceList::refused));
 
 JSON_RECORD(ResolvedHardwarePlan, required("selection", &ResolvedHardwarePlan::selection),
             required("deviceName", &ResolvedHardwarePlan::device_name),

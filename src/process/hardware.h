@@ -54,12 +54,16 @@ struct TrainerGpuDevice {
   bool recommended = false;
   SelectionConfidence selection_confidence = SelectionConfidence::kOrdered;
   bool duplicate_model = false;
+
+  // The trainer lists it after the cards.
+  bool is_processor() const { return driver == "cpu"; }
   static const json::Type& json();
 };
 
 struct GpuDeviceList {
   std::vector<TrainerGpuDevice> devices;
   std::optional<std::string> recommended_device_id;
+  std::vector<std::string> refused;  // a sentence for each card that can't be used, with the reason
   static const json::Type& json();
 };
 

@@ -22,4 +22,12 @@ const process::TrainerGpuDevice& default_card(const HardwareSettings& settings,
   return best == cards.devices.end() ? cards.devices.front() : *best;
 }
 
+const process::TrainerGpuDevice* settled_card(const HardwareSettings& settings,
+                                              const process::GpuDeviceList& cards) {
+  const auto is_card = [](const auto& device) { return !device.is_processor(); };
+  if (std::ranges::count_if(cards.devices, is_card) < 2) return &default_card(settings, cards);
+  if (settings.ask_on_multiple_gpus) return nullptr;
+  return engines::find_selected_gpu(settings.default_gpu, cards);
+}
+
 }  // namespace torvane::project

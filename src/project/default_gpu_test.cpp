@@ -31,5 +31,30 @@ TEST(DefaultGpu, FollowsTheCardsThatAreThere) {
   }
 }
 
+TEST(DefaultGpu, TheProcessorIsNoReasonToAsk) {
+  using process::TrainerGpuDevice;
+  const TrainerGpuDevice one{.local_device_id = "one", .recommended = true},
+      two{.local_device_id = "two"},
+      processor{.local_device_id = "cpu", .device_kind = kIntegratedGpu, .driver = "cpu"};
+  const GpuSelection other{"two", kDiscreteGpu}, slow{"cpu", kIntegratedGpu};
+  const struct {
+    std::vector<TrainerGpuDevice> devices;
+    HardwareSettings settings;
+    std::string card;
+  } cases[] = {
+      {{processor}, {}, "cpu"},
+      {{one, processor}, {}, "one"},
+      {{one, processor}, {slow, true}, "cpu"},
+      {{one, two, processor}, {}, ""},
+      {{one, two, processor}, {other, true}, ""},
+      {{one, two, processor}, {other, false}, "two"},
+  };
+  for (const auto& [devices, settings, expected] : cases) {
+    const process::GpuDeviceList cards{devices, {}, {}};
+    const TrainerGpuDevice* card = settled_card(settings, cards);
+    EXPECT_EQ(card ? card->local_device_id : "", expected);
+  }
+}
+
 }  // namespace
 }  // namespace torvane::project

@@ -1,12 +1,15 @@
 #include "bin/merivon/forecast.h"
 
+#include "base/text.h"
 #include "bin/merivon/generation_view.h"
+#include "engines/graphics_cards/gpu_selection.h"
 #include "pipeline/estimates/materials_estimate.h"
 
 namespace torvane::merivon {
 
 std::string forecast(const Captures& captures, uint64_t project_pictures,
-                     const process::TrainerGpuDevice& card) {
+                     const process::GpuSelection& selection, const process::GpuDeviceList& cards) {
+  const process::TrainerGpuDevice& card = *engines::find_selected_gpu(selection, cards);
   const auto estimate =
       pipeline::estimate_materials_generation_time(captures.materials.items, captures.analyses,
                                                    captures.quality, card, project_pictures)
@@ -14,11 +17,13 @@ std::string forecast(const Captures& captures, uint64_t project_pictures,
   const std::string time =
       fmt::format("about {} ({} to {})", shown_duration(estimate.estimated_ms),
                   shown_duration(estimate.lower_bound_ms), shown_duration(estimate.upper_bound_ms));
-  if (!pipeline::is_processor(card)) return fmt::format("This takes {}, on {}.", time, card.name);
-  return fmt::format(
-      "There is no graphics card, so the processor trains: this takes {} if it has as much other "
-      "work as now.",
-      time);
+  if (!card.is_processor()) return fmt::format("This takes {}, on {}.", time, card.name);
+  std::string reason = join(cards.refused, "\n");
+  if (!reason.empty()) reason += '\n';
+  reason += cards.devices.size() == 1 && cards.refused.empty()
+                ? "There is no graphics card, so the processor trains"
+                : "The processor trains";
+  return fmt::format("{}: this takes {} if it has as much other work as now.", reason, time);
 }
 
 }  // namespace torvane::merivon

@@ -6,7 +6,8 @@
 namespace torvane::merivon {
 
 // A sentence. `project_pictures` are those of the finished project that the captures are added to.
+// The selected card is among `cards`.
 std::string forecast(const Captures& captures, uint64_t project_pictures,
-                     const process::TrainerGpuDevice& card);
+                     const process::GpuSelection& selection, const process::GpuDeviceList& cards);
 
 }  // namespace torvane::merivon

@@ -178,8 +178,7 @@ Result<Output> generate(const Generate& request, const Console& console) {
   const Path projects_root =
       TRY(platform::absolute_path(request.projects_root.value_or(settings.projects_root)));
   const auto task = TRY(task_request(request, captures, reshoot.options, selection, projects_root));
-  const std::string time = forecast(captures, reshoot.project_pictures,
-                                    *engines::find_selected_gpu(selection, gpu.cards));
+  const std::string time = forecast(captures, reshoot.project_pictures, selection, gpu.cards);
   return outcome(TRY(run_task(task, time, console)), console);
 }
 

@@ -268,7 +268,7 @@ TEST_F(GenerateForReal, PhotosBecomeAModel) {
   const auto result = json::read<pipeline::PipelineResult>(outcome.output);
   ASSERT_TRUE(result) << outcome.output;
   EXPECT_EQ(std::filesystem::file_size(result->final_ply), result->file_size);
-  EXPECT_THAT(outcome.errors, StartsWith("There is no graphics card, so the processor trains"));
+  EXPECT_THAT(outcome.errors, HasSubstr("his takes about "));
   EXPECT_THAT(outcome.errors, HasSubstr("\n100.00% Completed: "));
   EXPECT_THAT(outcome.errors, HasSubstr("\nThe model is " + result->final_ply.native()));
   EXPECT_THAT(outcome.errors, EndsWith(" and 12 of 12 pictures joined.\n"));

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "engines/graphics_cards/gpu_selection.h"
+#include "project/default_gpu.h"
 
 namespace torvane::merivon {
 
@@ -31,10 +32,8 @@ Result<std::optional<GpuSelection>> choose_gpu(const std::optional<std::string>&
                       .with_advice("--gpu takes one of these: " + options(cards)));
     return engines::gpu_selection_for_device(*card);
   }
-  if (devices.size() == 1) return engines::gpu_selection_for_device(devices[0]);
-  if (settings.ask_on_multiple_gpus) return std::nullopt;
-  const TrainerGpuDevice* remembered = engines::find_selected_gpu(settings.default_gpu, cards);
-  return remembered ? std::optional(engines::gpu_selection_for_device(*remembered)) : std::nullopt;
+  const TrainerGpuDevice* card = project::settled_card(settings, cards);
+  return card ? std::optional(engines::gpu_selection_for_device(*card)) : std::nullopt;
 }
 
 Result<GpuSelection> require_gpu(const std::optional<GpuSelection>& choice,

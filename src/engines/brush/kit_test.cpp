@@ -67,6 +67,7 @@ TEST(BrushKit, ADatasetBecomesAModel) {
   const EnginePaths engines = resolve_engine_dir();
   const auto cards = detect_gpu_adapters(engines, true, {});
   ASSERT_TRUE(cards) << cards.error().text();
+  const process::TrainerGpuDevice& processor = cards->devices.back();
   process::RunContext run;
   float fraction = 0;
   std::vector<std::string> messages;
@@ -83,7 +84,8 @@ TEST(BrushKit, ADatasetBecomesAModel) {
       {.dataset = folder / "dataset",
        .export_folder = folder / "export",
        .preset = {.total_steps = 60, .max_resolution = 32, .refine_every = 20, .max_splats = 60},
-       .gpu = {.brush_device = "IntegratedGpu(0)", .name = cards->devices[0].name}},
+       .gpu = {.brush_device = fmt::format("IntegratedGpu({})", processor.adapter_index),
+               .name = processor.name}},
       run);
 
   ASSERT_TRUE(model) << model.error().text();

@@ -11,8 +11,6 @@
 #include "engines/colmap/health.h"
 #include "engines/graphics_cards/acceleration.h"
 #include "engines/graphics_cards/card_ids.h"
-#include "engines/probe.h"
-#include "platform/random.h"
 
 namespace torvane::engines {
 namespace {
@@ -132,25 +130,6 @@ void keep_ids(GpuDeviceList& list, const std::vector<TrainerAdapter>& adapters) 
   }
 }
 
-// The trainer lists its adapters when it is told to use one that doesn't exist.
-Result<std::vector<TrainerAdapter>> list_trainer_adapters(const Path& trainer,
-                                                          const CancelToken& cancel) {
-  const auto output =
-      run_probe({.executable = trainer,
-                 .arguments = {"torvane-gpu-probe-missing-" + platform::random_uuid().text()},
-                 .environment = {{"CUBECL_WGPU_DEFAULT_DEVICE", "DiscreteGpu(4294967295)"},
-                                 {"RUST_LOG", std::string(kTrainerLogTargets)},
-                                 {"RUST_BACKTRACE", "0"}},
-                 .time_limit = std::chrono::seconds(8)},
-                cancel);
-  if (!output && output.error().kind() == Error::Kind::kEngineTimeout)
-    return fail("GPU adapter detection timed out");
-  if (!output) return fail(output.error());
-  auto adapters = parse_adapter_list(output->both_streams());
-  if (adapters.empty()) return fail(std::string(kNoGraphicsCard));
-  return adapters;
-}
-
 struct Detection {
   Path trainer;
   std::chrono::steady_clock::time_point time;
@@ -173,19 +152,21 @@ Result<GpuDeviceList> detect_gpu_adapters(const EnginePaths& engines, bool refre
   NvidiaDevices devices;
   std::vector<NvidiaGpuIdentity> identities;
   process::ColmapAccelerationStatus acceleration;
-  Result<std::vector<TrainerAdapter>> adapters;
+  Result<TrainerAdapterList> listed;
   run_together({[&] { devices = query_nvidia_smi(cancel); },
                 [&] { identities = query_nvidia_identities(cancel); },
                 [&] {
                   acceleration =
                       colmap_acceleration_status(engines, GpuDetectionMode::kSingleAttempt, cancel);
                 },
-                [&] { adapters = list_trainer_adapters(engines.brush, cancel); }});
-  if (!adapters) return fail(adapters.error());
+                [&] { listed = list_trainer_adapters(engines.brush, cancel); }});
+  if (!listed) return fail(listed.error());
   TRY(cancel.check());  // the other answers may be missing, and would be remembered so
-  auto list = select_gpu(*adapters, devices.value_or(std::vector<GpuDeviceInfo>()), identities,
+  const auto& [adapters, refused] = *listed;
+  auto list = select_gpu(adapters, devices.value_or(std::vector<GpuDeviceInfo>()), identities,
                          acceleration);
-  keep_ids(list, *adapters);
+  keep_ids(list, adapters);
+  list.refused = refused;
 
   // Without NVIDIA's tool the list is as good as it gets; one that failed is asked again next time.
   const bool complete =
@@ -233,7 +214,9 @@ GpuDeviceList select_gpu(const std::vector<TrainerAdapter>& adapters,
     if (card) {
       device.total_memory_mb = card->total_memory_mb;
       device.driver = card->driver_version;
-      device.colmap_compatible = meets(*card, acceleration.requirements);
+      device.colmap_compatible =
+          acceleration.reason_code != process::AccelerationReasonCode::kColmapCudaUnavailable &&
+          meets(*card, acceleration.requirements);
       device.colmap_gpu_index = card->index;
     }
     list.devices.push_back(std::move(device));

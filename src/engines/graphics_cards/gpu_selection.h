@@ -10,10 +10,6 @@
 
 namespace torvane::engines {
 
-// What detect_gpu_adapters() says where there is nothing to train on.
-inline constexpr std::string_view kNoGraphicsCard =
-    "No Brush-compatible hardware graphics device was detected";
-
 // Asks the trainer, the NVIDIA driver and COLMAP. Without `refresh` an answer of the last ten
 // minutes is good enough. The list holds at least one device. While NVIDIA's driver gives no
 // answer, the same cards are described as they were when it did.

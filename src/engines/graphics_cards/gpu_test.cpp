@@ -136,6 +136,14 @@ TEST(GpuSelections, KnowACardByItsPlace) {
   EXPECT_EQ(list.devices[0].vendor, "Intel");
   EXPECT_EQ(list.devices[0].selection_confidence, SelectionConfidence::kUniqueModel);
   EXPECT_FALSE(list.devices[0].colmap_gpu_index);
+
+  // A COLMAP for the processor can't use the best card.
+  const ColmapAccelerationStatus no_cuda{
+      .reason_code = process::AccelerationReasonCode::kColmapCudaUnavailable,
+      .requirements = kMinimum};
+  const auto alone = select_gpu({{.name = "A"}}, {{0, "A", "580.97", "8.9", 24564}}, {}, no_cuda);
+  EXPECT_EQ(alone.devices[0].total_memory_mb, 24564u);
+  EXPECT_FALSE(alone.devices[0].colmap_compatible);
 }
 
 TEST(GpuSelections, EqualCardsAreNeverMixedUp) {

@@ -1,7 +1,12 @@
 #include "engines/graphics_cards/trainer_adapters.h"
 
+#include <algorithm>
+
 #include "base/numbers.h"
 #include "base/text.h"
+#include "engines/health_log.h"
+#include "engines/probe.h"
+#include "platform/random.h"
 
 namespace torvane::engines {
 namespace {
@@ -48,6 +53,47 @@ std::vector<TrainerAdapter> parse_adapter_list(std::string_view output) {
                         .kind = kind});
   }
   return adapters;
+}
+
+std::vector<std::string> parse_refused_adapters(std::string_view output) {
+  constexpr std::pair<std::string_view, std::string_view> kReasons[] = {
+      {"WrongResults", "它的计算结果与处理器不同"},
+      {"DriverFailed", "驱动报告了错误"},
+      {"DriverCrashed", "驱动崩溃了"},
+      {"NoAnswer", "驱动没有响应"}};
+  std::vector<std::string> refused;
+  while (const auto block = between(output, "RefusedAdapter {", "}")) {
+    output.remove_prefix(static_cast<size_t>(block->end() - output.begin()) + 1);
+    const auto reason = std::ranges::find(kReasons, bare(*block, "reason"),
+                                          &std::pair<std::string_view, std::string_view>::first);
+    if (reason == std::end(kReasons)) continue;
+    const std::string name = quoted(*block, "name").value_or("");
+    refused.push_back(
+        name.empty() ? fmt::format("没有使用显卡：{}。请更新显卡驱动。", reason->second)
+                     : fmt::format("没有使用显卡 {}（{}）：{}。请更新显卡驱动。", name,
+                                   quoted(*block, "driver_info").value_or(""), reason->second));
+  }
+  return refused;
+}
+
+// The trainer lists its adapters when it is told to use one that doesn't exist.
+Result<TrainerAdapterList> list_trainer_adapters(const Path& trainer, const CancelToken& cancel) {
+  const auto output =
+      run_probe({.executable = trainer,
+                 .arguments = {"torvane-gpu-probe-missing-" + platform::random_uuid().text()},
+                 .environment = {{"CUBECL_WGPU_DEFAULT_DEVICE", "DiscreteGpu(4294967295)"},
+                                 {"RUST_LOG", std::string(kTrainerLogTargets)},
+                                 {"RUST_BACKTRACE", "0"}},
+                 .time_limit = std::chrono::seconds(8)},
+                cancel);
+  if (!output && output.error().kind() == Error::Kind::kEngineTimeout)
+    return fail("GPU adapter detection timed out");
+  if (!output) return fail(output.error());
+  const std::string text = output->both_streams();
+  TrainerAdapterList list{parse_adapter_list(text), parse_refused_adapters(text)};
+  for (const std::string& refusal : list.refused) append_engine_health_log(refusal);
+  if (list.adapters.empty()) return fail(std::string(kNoGraphicsCard));
+  return list;
 }
 
 std::string model_key(std::string_view name) {

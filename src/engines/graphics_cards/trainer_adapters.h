@@ -1,9 +1,15 @@
 // The graphics adapters that the trainer can use, as it lists them.
 #pragma once
 
+#include "base/cancel_token.h"
+#include "base/result.h"
 #include "process/hardware.h"
 
 namespace torvane::engines {
+
+// What list_trainer_adapters() says where there is nothing to train on.
+inline constexpr std::string_view kNoGraphicsCard =
+    "No Brush-compatible hardware graphics device was detected";
 
 // The parts of the trainer whose log lines tell of devices and progress, for its RUST_LOG.
 inline constexpr std::string_view kTrainerLogTargets =
@@ -22,6 +28,16 @@ struct TrainerAdapter {
 // Looks for "adapters [AdapterInfo { name: "...", device_type: DiscreteGpu, ... }, ...". Software
 // adapters and what can't be understood are passed over.
 std::vector<TrainerAdapter> parse_adapter_list(std::string_view output);
+
+// A sentence for each "RefusedAdapter { name: "...", driver_info: "...", reason: NoAnswer }": a
+// card that the trainer doesn't use, and why.
+std::vector<std::string> parse_refused_adapters(std::string_view output);
+
+struct TrainerAdapterList {
+  std::vector<TrainerAdapter> adapters;  // at least one
+  std::vector<std::string> refused;
+};
+Result<TrainerAdapterList> list_trainer_adapters(const Path& trainer, const CancelToken& cancel);
 
 // The same for all ways in which tools write a card's name: "NVIDIA GeForce RTX 4090" is
 // "nvidiageforcertx4090".

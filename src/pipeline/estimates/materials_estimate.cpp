@@ -7,15 +7,14 @@
 
 namespace torvane::pipeline {
 
-bool is_processor(const process::TrainerGpuDevice& card) { return card.driver == "cpu"; }
-
 std::optional<RuntimeEstimate> estimate_materials_generation_time(
     const std::vector<MaterialInput>& materials, const std::vector<MaterialAnalysis>& captures,
     Quality quality, const process::TrainerGpuDevice& card, uint64_t project_pictures,
     const std::optional<presets::ResolvedBrushTrainingPreset>& preset) {
   PlannedRun run{.quality = quality};
   const std::optional<uint64_t> memory_mib = card.total_memory_mb;
-  if (is_processor(card)) run.processor_threads = platform::free_threads();
+  if (!card.colmap_compatible)
+    run.processor = {.threads = platform::free_threads(), .trains = card.is_processor()};
   // The project's own pictures have been compared with each other.
   const std::vector<presets::MatchedCapture> project{{project_pictures, true}};
   std::vector<presets::MatchedCapture> matched = project;

@@ -14,7 +14,4 @@ std::optional<RuntimeEstimate> estimate_materials_generation_time(
     Quality quality, const process::TrainerGpuDevice& card, uint64_t project_pictures = 0,
     const std::optional<presets::ResolvedBrushTrainingPreset>& preset = {});
 
-// The trainer lists the processor among the cards where there is no other.
-bool is_processor(const process::TrainerGpuDevice& card);
-
 }  // namespace torvane::pipeline

@@ -2,7 +2,6 @@
 
 #include "base/numbers.h"
 #include "json/record.h"
-#include "presets/time_baseline.h"
 
 namespace torvane::pipeline {
 
@@ -28,20 +27,20 @@ Runs filtered(const Runs& runs, const auto& test) {
 }
 
 // How much longer than the baseline it took.
-double slowness(const FinishedRun& run, std::optional<double> processor_threads) {
+double slowness(const FinishedRun& run, const std::optional<presets::ProcessorWork>& processor) {
   std::optional<presets::ResolvedBrushTrainingPreset> preset;
   if (run.profile) preset = presets::brush_profile_preset(*run.profile, {}, {});
   const uint64_t baseline =
       presets::estimate_generation_millis(run.frame_count, run.quality, input_type(run.from_images),
-                                          run.working_width, preset, processor_threads, run.pairs);
+                                          run.working_width, preset, processor, run.pairs);
   return std::clamp(static_cast<double>(run.duration_ms) / std::max<uint64_t>(baseline, 1), 0.15,
                     5.0);
 }
 
-double median_slowness(const Runs& runs, std::optional<double> processor_threads) {
+double median_slowness(const Runs& runs, const std::optional<presets::ProcessorWork>& processor) {
   if (runs.empty()) return 1;
   std::vector<double> values;
-  for (const FinishedRun& run : runs) values.push_back(slowness(run, processor_threads));
+  for (const FinishedRun& run : runs) values.push_back(slowness(run, processor));
   std::ranges::sort(values);
   return (values[(values.size() - 1) / 2] + values[values.size() / 2]) / 2;
 }
@@ -92,10 +91,10 @@ std::string basis(const PlannedRun& run, const Samples& samples) {
 
 RuntimeEstimate estimate_generation_time(const PlannedRun& run, const Runs& history) {
   const Samples samples = choose_samples(run, history);
-  const uint64_t baseline = presets::estimate_generation_millis(
-      run.frame_count, run.quality, input_type(run.from_images), run.working_width, run.preset,
-      run.processor_threads, run.pairs);
-  const double slowness = median_slowness(samples.runs, run.processor_threads);
+  const uint64_t baseline =
+      presets::estimate_generation_millis(run.frame_count, run.quality, input_type(run.from_images),
+                                          run.working_width, run.preset, run.processor, run.pairs);
+  const double slowness = median_slowness(samples.runs, run.processor);
   const double estimate = std::max(std::round(static_cast<double>(baseline) * slowness), 1000.0);
 
   using enum EstimateConfidence;

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "pipeline/estimates/runtime_history.h"
-#include "presets/training_preset.h"
+#include "presets/time_baseline.h"
 
 namespace torvane::pipeline {
 
@@ -16,8 +16,7 @@ struct PlannedRun {
   uint32_t working_width = 0;
   std::optional<presets::ResolvedBrushTrainingPreset> preset;
   std::optional<uint32_t> calibration_key;
-  // Where the processor trains; the history must be of such runs, too.
-  std::optional<double> processor_threads;
+  std::optional<presets::ProcessorWork> processor;  // the history must be of such runs, too
 };
 
 enum class EstimateConfidence { kLow, kMedium, kHigh };

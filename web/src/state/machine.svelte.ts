@@ -38,9 +38,14 @@ export async function choose_hardware(hardware: HardwareSettings) {
   machine.gpu = await set_gpu_settings({ hardware });
 }
 
-// The trainer lists the processor among the cards where there is no other.
+// The trainer lists it after the cards.
 export function is_processor(card: TrainerGpuDevice) {
   return card.driver === 'cpu';
+}
+
+// Where there are several, the user may want to be asked.
+export function graphics_cards() {
+  return machine.gpu?.inventory.devices.filter((card) => !is_processor(card)) ?? [];
 }
 
 export function selection_of(card: TrainerGpuDevice): GpuSelection {

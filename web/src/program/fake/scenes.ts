@@ -156,6 +156,13 @@ export const scenes: Record<string, () => void> = {
   no_card() {
     world.gpu.inventory = { devices: [card('llvmpipe', 0, { driver: 'cpu', totalMemoryMb: null })], recommendedDeviceId: null };
   },
+  refused_card() {
+    scenes.no_card!();
+    world.gpu.inventory.refused = ['没有使用显卡 Radeon RX 580（Mesa 22.3.6）：它的计算结果与处理器不同。请更新显卡驱动。'];
+  },
+  card_and_processor() {
+    world.gpu.inventory.devices.push(card('AMD Ryzen 7', 4, { deviceKind: 'integratedGpu', recommended: false, driver: 'cpu' }));
+  },
   two_cards() {
     world.gpu.inventory.devices.push(card('Radeon 780M', 4, { deviceKind: 'integratedGpu', recommended: false }));
   },
