@@ -20,8 +20,9 @@ using namespace std::chrono_literals;
 struct Wish {
   std::string kind;
   uint32_t number = 0;
+  bool is_software() const { return kind == "Cpu"; }
   // Nobody has so many: the caller wants to know what there is, and gives up after 8 seconds.
-  bool is_question() const { return number == UINT32_MAX; }
+  bool is_question() const { return number == UINT32_MAX && !is_software(); }
 };
 std::optional<Wish> find_wish() {
   const char* text = std::getenv("CUBECL_WGPU_DEFAULT_DEVICE");
@@ -103,8 +104,8 @@ std::string Adapter::info() const {
 
 Adapters find_adapters() {
   const auto wish = find_wish();
-  const bool software = wish && wish->kind == "Cpu";
-  const auto cards = card::find_trusted_cards(software, wish && wish->is_question() ? 6s : 60s);
+  const auto cards =
+      card::find_trusted_cards(wish && wish->is_software(), wish && wish->is_question() ? 6s : 60s);
   Adapters adapters;
   for (const auto& [card, driver, reason] : cards.refused) {
     adapters.refused.push_back(

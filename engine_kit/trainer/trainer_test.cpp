@@ -485,7 +485,7 @@ TEST_F(Program, DoesWithoutADriverThatBreaks) {
   setenv("VK_INSTANCE_LAYERS", "VK_LAYER_broken_driver", 1);
   setenv("BROKEN_DRIVER", (folder / "fault").c_str(), 1);
   std::ofstream(folder / "fault") << "crash";
-  EXPECT_THAT(ask_program("DiscreteGpu(4294967295)"),
+  EXPECT_THAT(ask_program("Cpu(1)"),
               testing::ContainsRegex("reason: DriverCrashed }\n" + lists + processor));
   // One that can't do its work is tried again the next time.
   std::ofstream(folder / "fault") << "lost 3";
