@@ -23,6 +23,13 @@ constexpr std::string_view kTrainerOptions[] = {"--total-train-iters",
                                                 "--export-path",
                                                 "--export-name"};
 
+// A run finds out by itself; who asks how this machine is wants to know why a card isn't used.
+void tell_refused_cards(EngineCheck& trainer, const CancelToken& cancel) {
+  if (!trainer.can_start) return;
+  const auto cards = list_trainer_adapters(trainer.path, cancel);
+  if (cards && !cards->refused.empty()) trainer.detail += "\n" + join(cards->refused, "\n");
+}
+
 }  // namespace
 
 JSON_RECORD(EngineCheck, required("kind", &EngineCheck::kind), required("path", &EngineCheck::path),
@@ -41,7 +48,10 @@ std::vector<EngineCheck> check_all_engines(const EnginePaths& engines, GpuDetect
   run_together({[&] { checks[0] = starts(EngineKind::kFfmpeg, engines.ffmpeg); },
                 [&] { checks[1] = starts(EngineKind::kFfprobe, engines.ffprobe); },
                 [&] { checks[2] = check_colmap_health(engines, mode, cancel); },
-                [&] { checks[3] = check_trainer_health(engines.brush, cancel); }});
+                [&] {
+                  checks[3] = check_trainer_health(engines.brush, cancel);
+                  if (mode != GpuDetectionMode::kUseCache) tell_refused_cards(checks[3], cancel);
+                }});
   return checks;
 }
 
@@ -83,13 +93,9 @@ EngineCheck check_trainer_health(const Path& trainer, const CancelToken& cancel)
   const std::string help = output->both_streams();
   for (std::string_view word : words(help)) std::erase(missing, word);
   check.can_start = output->success() && missing.empty();
-  if (!check.can_start) {
-    check.detail = "KestranoBrush CLI 参数检查失败，缺失参数：" + join(missing, ", ");
-    return check;
-  }
-  check.detail = "KestranoBrush kestrano-v1.0.0 无界面 CLI 可启动；GPU 训练将在任务中验证";
-  const auto cards = list_trainer_adapters(trainer, cancel);
-  if (cards && !cards->refused.empty()) check.detail += "\n" + join(cards->refused, "\n");
+  check.detail = check.can_start
+                     ? "KestranoBrush kestrano-v1.0.0 无界面 CLI 可启动；GPU 训练将在任务中验证"
+                     : "KestranoBrush CLI 参数检查失败，缺失参数：" + join(missing, ", ");
   return check;
 }
 

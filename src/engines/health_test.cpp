@@ -102,7 +102,7 @@ TEST_F(Health, ACardThatTheTrainerRefusesIsNamed) {
        echo 'adapters [AdapterInfo {{ name: "CPU", driver: "cpu", device_type: IntegratedGpu }}]';;
     esac)",
                      kTrainerHelp));
-  const EngineCheck check = check_trainer_health(engines.brush, {});
+  const EngineCheck check = check_all_engines(engines, Mode::kForceFresh, {})[3];
   EXPECT_TRUE(check.can_start);
   const std::string reasons =
       "没有使用显卡 Card B（7.1）：它的计算结果与处理器不同。请更新显卡驱动。\n"

@@ -51,7 +51,9 @@ std::string local_device_id(const TrainerAdapter& adapter, const std::optional<s
   digest.add_number(adapter.device_id);
   digest.add(adapter.name + adapter.pci_bus_id.value_or("") + uuid.value_or(""));
   digest.add_number<uint8_t>(adapter.kind == process::BrushDeviceKind::kIntegratedGpu);
-  if (!adapter.pci_bus_id && !uuid) digest.add_number(adapter.adapter_index);
+  // There is one processor, which the trainer lists last.
+  const bool is_processor = TrainerGpuDevice{.driver = adapter.driver}.is_processor();
+  if (!adapter.pci_bus_id && !uuid) digest.add_number(is_processor ? 0 : adapter.adapter_index);
   return "gpu-" + digest.hex().substr(0, 16);
 }
 

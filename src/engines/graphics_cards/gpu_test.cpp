@@ -137,6 +137,13 @@ TEST(GpuSelections, KnowACardByItsPlace) {
   EXPECT_EQ(list.devices[0].selection_confidence, SelectionConfidence::kUniqueModel);
   EXPECT_FALSE(list.devices[0].colmap_gpu_index);
 
+  // The processor is the same, whatever cards are added.
+  const auto id_of_processor = [](uint64_t index) {
+    const TrainerAdapter processor{.name = "CPU", .driver = "cpu", .adapter_index = index};
+    return select_gpu({processor}, {}, {}, {}).devices[0].local_device_id;
+  };
+  EXPECT_EQ(id_of_processor(0), id_of_processor(1));
+
   // A COLMAP for the processor can't use the best card.
   const ColmapAccelerationStatus no_cuda{
       .reason_code = process::AccelerationReasonCode::kColmapCudaUnavailable,
