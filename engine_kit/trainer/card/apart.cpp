@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -17,6 +18,8 @@ constexpr char kEnd = '\n';  // of an answer that is complete
 
 [[noreturn]] void answer(const std::function<std::string()>& work, int pipe) {
   prctl(PR_SET_PDEATHSIG, SIGKILL);
+  constexpr rlimit kNoCoreDump{1, 1};  // 0 would still wake the desktop's crash reporter
+  setrlimit(RLIMIT_CORE, &kNoCoreDump);
   // Who reads our streams doesn't wait for a driver that can't even be killed.
   const int nowhere = open("/dev/null", O_WRONLY | O_CLOEXEC);
   dup2(nowhere, STDOUT_FILENO);
