@@ -89,8 +89,8 @@ Result<> agree_to_source_project(Run& run) {
     agreed = TRY(read_source_context(snapshot)).source_identity;
     return {};
   }
-  TRY(check_source_project_exists(*run.project.reshoot));
   const Uuid& project = run.project.reshoot->source_project_id;
+  TRY(check_source_project_exists(project, run.project.reshoot->source_project_path));
   agreed = TRY(compute_reshoot_source_identity(
       TRY(validate_reshoot_source_snapshot(project, run.cancel()))));
   return {};

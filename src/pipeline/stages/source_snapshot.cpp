@@ -112,11 +112,12 @@ Result<FrozenSource> check_reusable_results(Run& run) {
   FrozenSource source{.folder = run.paths.work_dir / kReshootSnapshotFolder};
   remove_unfinished_snapshots(run.paths.work_dir);
   if (!platform::path_exists(source.folder)) {
-    TRY(check_source_project_exists(*run.project.reshoot));
+    const project::ReshootProvenance& reshoot = *run.project.reshoot;
+    TRY(check_source_project_exists(reshoot.source_project_id, reshoot.source_project_path));
     const auto frozen = freeze_source_project(run, source.folder);
     // Somebody is deleting the project.
     if (!frozen && frozen.error().is_not_found())
-      return source_project_gone_error(*run.project.reshoot);
+      return source_project_gone_error(reshoot.source_project_path);
     TRY(frozen);
   }
   source.snapshot = TRY(verify_own_snapshot(source.folder, run.state.reshoot->snapshot_v3_identity,

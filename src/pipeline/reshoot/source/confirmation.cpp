@@ -83,6 +83,8 @@ Result<ConfirmedReshoot> confirm_reshoot(const engines::EnginePaths& engines,
         materials->items[i].identity.value_or(request.options.input_identity))
       return input_changed_error(materials->items[i].source);
 
+  // The user has seen it before.
+  TRY(check_source_project_exists(request.source_project_id));
   ConfirmedReshoot confirmed;
   confirmed.source = TRY(validate_reshoot_source_snapshot(request.source_project_id, run.cancel));
   if (run.authorized_roots) {

@@ -59,18 +59,17 @@ std::unexpected<Error> source_project_changed_error() {
                   .with_context("found=changed_source_project"));
 }
 
-std::unexpected<Error> source_project_gone_error(const project::ReshootProvenance& reshoot) {
+std::unexpected<Error> source_project_gone_error(const Path& project) {
   return fail(Error::message("原项目已被删除或移动，无法向它添加素材")
-                  .about(reshoot.source_project_path)
+                  .about(project)
                   .with_context("found=no_source_project"));
 }
 
-Result<> check_source_project_exists(const project::ReshootProvenance& reshoot) {
+Result<> check_source_project_exists(const Uuid& project_id, const Path& project) {
   const auto entries = TRY(project::load_project_index());
-  const auto entry =
-      std::ranges::find(entries, reshoot.source_project_id, &project::ProjectIndexEntry::id);
-  if (entry != entries.end() && platform::path_exists(entry->path)) return {};
-  return source_project_gone_error(reshoot);
+  const auto entry = std::ranges::find(entries, project_id, &project::ProjectIndexEntry::id);
+  if (entry == entries.end()) return source_project_gone_error(project);
+  return platform::path_exists(entry->path) ? Result<>() : source_project_gone_error(entry->path);
 }
 
 }  // namespace torvane::pipeline

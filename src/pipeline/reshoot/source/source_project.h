@@ -16,8 +16,8 @@ Result<ValidatedReshootSource> validate_reshoot_source_snapshot(const Uuid& proj
 Result<std::string> compute_reshoot_source_identity(const ValidatedReshootSource& source);
 // What is said when it is another one than the user has agreed to.
 std::unexpected<Error> source_project_changed_error();
-// And when it is there no more.
-std::unexpected<Error> source_project_gone_error(const project::ReshootProvenance& reshoot);
-Result<> check_source_project_exists(const project::ReshootProvenance& reshoot);
+// And when it is there no more. Where it was may be unknown.
+std::unexpected<Error> source_project_gone_error(const Path& project);
+Result<> check_source_project_exists(const Uuid& project_id, const Path& project = {});
 
 }  // namespace torvane::pipeline
