@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { chromium } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { make_scene } from '../src/program/fake/scene';
-import { browser_arguments } from './window';
+import { browser_arguments, colours } from './window';
 
 const viewer = new URL('../../build/pages-under-test/html-viewer/', import.meta.url);
 const view = {
@@ -13,7 +13,7 @@ const view = {
   orthographicView: null, roll: 0, projectionOffset: [0, 0], projectionScaleX: 1, fov: 50, nearClip: 0.1, farClip: 1000,
 };
 
-function write_page(model: Uint8Array) {
+function write_page(model: Uint8Array, more: object = {}) {
   const pieces: string[] = [];
   for (let at = 0; at < model.length; at += 786_432) {
     const base64 = Buffer.from(model.subarray(at, at + 786_432)).toString('base64');
@@ -29,7 +29,7 @@ function write_page(model: Uint8Array) {
     <canvas id="scene"></canvas>
     <header><img id="logo" alt=""><nav><button id="play" disabled></button><button id="replay" disabled></button><button id="reset" disabled></button></nav></header>
     <div id="loading"><strong id="loading-title"></strong><p id="loading-detail"></p></div><div id="status"></div>
-    <script type="application/json" id="viewer-config">${JSON.stringify({ locale: 'en', splatCount: 1, view })}</script>
+    <script type="application/json" id="viewer-config">${JSON.stringify({ locale: 'en', splatCount: 1, view: { ...view, ...more } })}</script>
     ${pieces.join('\n')}
     <script>${readFileSync(new URL('runtime.js', viewer), 'utf8').replaceAll('</script', '<\\/script')}</script>`,
   );
@@ -63,6 +63,28 @@ test.each([
     await expect.poll(rests).toBe(true);
     await page.getByRole('button', { name: 'Play', exact: true }).click();
     await expect.poll(async () => first.equals(await picture())).toBe(false);
+  } finally {
+    await browser.close();
+    remove();
+  }
+});
+
+test('a page that begins with a view from above can be turned all the same', async () => {
+  const from_above = { projection: 1, orthographicView: 'top', pitch: -90, target: [0, 0, 0] };
+  const { file, remove } = write_page(make_scene(30_000), from_above);
+  const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: browser_arguments });
+  try {
+    const page = await browser.newPage({ viewport: { width: 600, height: 400 } });
+    page.setDefaultTimeout(60_000);
+    await page.goto(`file://${file}`);
+    await page.locator('#loading').waitFor({ state: 'detached' });
+    const sees_sky = async () => Math.max(...(await colours(page, [[0.5, 0.03]]))[0]!) < 60;
+    await expect.poll(sees_sky).toBe(false);
+    await page.mouse.move(300, 200);
+    await page.mouse.down();
+    await page.mouse.move(300, 60, { steps: 5 });
+    await page.mouse.up();
+    await expect.poll(sees_sky).toBe(true);
   } finally {
     await browser.close();
     remove();

@@ -1,7 +1,7 @@
 // A finished model under the user's hand: the stand-in gives one, and keeps what is saved.
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { calls, sent, take_picture, use_browser, with_window } from './window';
+import { calls, colours, sent, take_picture, use_browser, with_window } from './window';
 
 use_browser();
 
@@ -22,22 +22,6 @@ async function drag(page: Page, places: [number, number][], button: 'left' | 'ri
   await page.mouse.down({ button });
   for (const place of places) await page.mouse.move(...at(place), { steps: 3 });
   await page.mouse.up({ button });
-}
-
-// Red, green and blue at places of the picture, parts of its width and height.
-async function colours(page: Page, places: [number, number][]): Promise<number[][]> {
-  const picture = (await page.locator('canvas').screenshot()).toString('base64');
-  return page.evaluate(
-    async ([picture, places]) => {
-      const image = Object.assign(new Image(), { src: `data:image/png;base64,${picture}` });
-      await image.decode();
-      const { width, height } = image;
-      const canvas = Object.assign(document.createElement('canvas'), { width, height }).getContext('2d', { willReadFrequently: true })!;
-      canvas.drawImage(image, 0, 0);
-      return places.map(([x, y]) => [...canvas.getImageData(x * width, y * height, 1, 1).data.slice(0, 3)]);
-    },
-    [picture, places] as const,
-  );
 }
 
 const red = ([r, g, b]: number[]) => r! > 2 * g! && r! > 2 * b!;

@@ -76,6 +76,8 @@ test('language and appearance hold at once and stay', () =>
     await page.getByRole('button', { name: 'Settings' }).click();
     await page.getByRole('radio', { name: 'Dark' }).click();
     await expect.poll(theme).toBe('dark');
+    // Who has chosen no language gets the system's, also when that has changed.
+    expect(await page.evaluate(() => localStorage.preferences)).toBe('{"appearance":"dark"}');
     await page.getByRole('radio', { name: '中文' }).click();
     await page.getByRole('heading', { name: '设置' }).waitFor();
     await page.reload();

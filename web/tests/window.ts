@@ -111,6 +111,22 @@ export function update_task(page: Page, change: Partial<TaskRecord> & { recent_e
   }, change);
 }
 
+// Red, green and blue at places of the picture, parts of its width and height.
+export async function colours(page: Page, places: [number, number][]): Promise<number[][]> {
+  const picture = (await page.locator('canvas').screenshot()).toString('base64');
+  return page.evaluate(
+    async ([picture, places]) => {
+      const image = Object.assign(new Image(), { src: `data:image/png;base64,${picture}` });
+      await image.decode();
+      const { width, height } = image;
+      const canvas = Object.assign(document.createElement('canvas'), { width, height }).getContext('2d', { willReadFrequently: true })!;
+      canvas.drawImage(image, 0, 0);
+      return places.map(([x, y]) => [...canvas.getImageData(x * width, y * height, 1, 1).data.slice(0, 3)]);
+    },
+    [picture, places] as const,
+  );
+}
+
 // With PICTURES=folder the tests leave a picture of each screen there.
 export async function take_picture(page: Page, name: string) {
   const folder = process.env.PICTURES;
