@@ -1,7 +1,7 @@
 // Models on their way out of the program and into it. Encoders and decoders are the real ones.
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { drop, hold_work, sent, take_picture, use_browser, with_window } from './window';
+import { drop, hold_work, sent, take_picture, update_task, use_browser, with_window } from './window';
 
 use_browser();
 
@@ -92,6 +92,16 @@ test('a model that is dropped on the window opens, and captures that came with i
     await page.getByText('courtyard-walk.mp4').waitFor();
     await page.getByRole('button', { name: 'Open a model…' }).click();
     await page.getByRole('heading', { name: 'Open a model' }).waitFor();
+  }));
+
+test('that a model is being made is told on a waiting one only as long as it is true', () =>
+  with_window({ scene: 'running' }, async (page) => {
+    await drop(page, 'old-mill.splat');
+    await page.getByRole('alert').getByText('A model is being made.').waitFor();
+    await update_task(page, { status: 'cancelled' });
+    await page.getByRole('alert').waitFor({ state: 'detached' });
+    await page.getByRole('button', { name: 'Open', exact: true }).click();
+    await page.getByRole('button', { name: 'Show it' }).waitFor();
   }));
 
 test('each model of a folder is opened, or says why not', () =>

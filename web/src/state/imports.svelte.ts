@@ -8,7 +8,7 @@ import { failure_of, type Failure } from '../program/failures';
 import { read_library, running_entry } from './library.svelte';
 import { show, view } from './view.svelte';
 
-const busy = '已有任务正在运行';
+const busy = '已有生成任务正在运行，请等待完成后再导入';
 
 export class Import {
   state = $state<'found' | 'waiting' | 'running' | 'done'>('found');
