@@ -192,6 +192,14 @@ def put(source, engines):
                             copy_function=link if part == "debian" else shutil.copy)
 
 
+def check_older():
+    """What stands before the older COLMAP knows the one of Debian 12."""
+    policy = run("apt-cache", "policy", "colmap", seconds=60, env={**os.environ, "LC_ALL": "C"})
+    version = re.search(r"Candidate: (\d\S*)", policy)
+    if version and not version[1].startswith("3.8"):
+        raise Unusable(f"COLMAP 3.8 is needed, and this system has {version[1]}")
+
+
 def main():
     if len(sys.argv) != 3:
         sys.exit(__doc__)
@@ -201,10 +209,11 @@ def main():
     except (Unusable, OSError) as reason:
         print(f"The newer COLMAP and FFmpeg can't be used ({reason}), so the system's older ones take "
               f"their place; delete {engines} to try again.", flush=True)
-        install = subprocess.run([KIT.parent / "tools/install-packages", "colmap", "ffmpeg"])
-        if install.returncode != 0:
-            sys.exit(1)  # it has said why
         try:
+            check_older()
+            install = subprocess.run([KIT.parent / "tools/install-packages", "colmap", "ffmpeg"])
+            if install.returncode != 0:
+                sys.exit(1)  # it has said why
             put(older, engines)
             try_out(engines)
         except (Unusable, OSError) as reason:
