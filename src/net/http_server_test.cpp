@@ -18,7 +18,7 @@ namespace {
 
 namespace asio = boost::asio;
 using asio::ip::tcp;
-using namespace std::chrono_literals;
+using namespace std::literals;
 using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
@@ -122,10 +122,12 @@ TEST(HttpServer, EndsAtOnceForAPeerThatHasNoRoomToSend) {
                   leave.acquire();
                   return HttpResponse();
                 }).value();
+  const std::string body(20'000'000, 'x');  // more than the system holds on the way
   Client client(server->port());
   std::jthread sending([&] {
-    client.say("POST / HTTP/1.1\r\nContent-Length: 99000000\r\n\r\n" +
-               std::string(99'000'000, 'x'));
+    asio::write(client.socket(),
+                asio::buffer("POST / HTTP/1.1\r\nContent-Length: 20000000\r\n\r\n"s));
+    client.say(body);
   });
   begun.acquire();
   std::this_thread::sleep_for(300ms);  // until nothing more fits between the two

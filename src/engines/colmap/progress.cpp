@@ -133,7 +133,7 @@ std::optional<process::StepProgress> ColmapProgress::read_registration(std::stri
   }
 
   const auto token = registered_frames(text);
-  const auto number = token ? parse_number<uint64_t>(*token) : std::nullopt;
+  const auto number = token.and_then(parse_number<uint64_t>);
   if (token && (!number || (images_ != 0 && *number > images_))) return std::nullopt;
 
   const bool refines = is_refinement(lower_ascii(text));
