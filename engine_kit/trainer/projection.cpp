@@ -10,6 +10,7 @@ namespace {
 constexpr float kChannels = 3;
 constexpr float kNearest = 0.01f;
 constexpr float kLog2E = 1.44269504f;
+constexpr float kMostCorrelation = 0.999998f;
 
 // The road from a splat to its two-dimensional covariance.
 struct Shape {
@@ -72,6 +73,9 @@ bool find_shape(const Splat& splat, const Camera& camera, Shape& s) {
   s.xx = u[0] * u[0] + u[1] * u[1] + u[2] * u[2] + camera.blur;
   s.xy = u[0] * v[0] + u[1] * v[1] + u[2] * v[2];
   s.yy = v[0] * v[0] + v[1] * v[1] + v[2] * v[2] + camera.blur;
+  // A longer and thinner one than floats can tell would grow brighter away from its centre.
+  const float most = kMostCorrelation * std::sqrt(s.xx * s.yy);
+  s.xy = std::clamp(s.xy, -most, most);
   return true;
 }
 

@@ -59,5 +59,35 @@ TEST(Drawing, EqualsTheProcessors) {
   }
 }
 
+// Where floats can't tell whether a splat has any width, it would grow brighter along its length.
+TEST(Drawing, NeedlesKeepAWidth) {
+  TestCard card;
+  const Camera camera = camera_of(1600, 48);
+  Model needles = some_splats(500);
+  for (Splat& splat : needles) {
+    splat.mean[2] = -2.7f;
+    std::ranges::copy(std::array{1.f, -9.f, -9.f}, splat.scale);
+  }
+  Drawing drawing(card.list());
+  SplatBlocks splats = card.must(SplatBlocks::make(card.device(), needles.size()));
+  card.must(splats.write(needles));
+  card.must(drawing.make_room(needles.size(), 1 << 18, 1600, 48));
+  drawing.draw(splats, needles.size(), camera, 0);
+  const auto footprints = card.read<Footprint>(drawing.footprints, needles.size());
+  const auto tiles = card.read<Tiles>(drawing.tiles, needles.size());
+  const auto has_width = [](const auto& f) {
+    return 4 * double(f.xx) * f.yy * (1 - 1e-6) > double(f.xy) * f.xy;
+  };
+  size_t seen = 0;
+  for (size_t i = 0; i < needles.size(); ++i) {
+    trainer::Footprint expected;
+    if (tiles[i].size == 0 || !project(needles[i], camera, 0, expected)) continue;
+    ++seen;
+    EXPECT_TRUE(has_width(footprints[i])) << i;
+    EXPECT_TRUE(has_width(expected)) << i;
+  }
+  EXPECT_GT(seen, 100u);
+}
+
 }  // namespace
 }  // namespace trainer::card

@@ -2,6 +2,7 @@
 // goes back. It needs layout.glsl.
 const float kNearest = 0.01;
 const float kLog2E = 1.44269504;
+const float kMostCorrelation = 0.999998;
 
 // The first three planes of a splat.
 struct Geometry {
@@ -68,6 +69,9 @@ bool find_shape(Geometry splat, Camera camera, out Shape s) {
   s.xx = dot(s.axes_x, s.axes_x) + camera.blur;
   s.xy = dot(s.axes_x, s.axes_y);
   s.yy = dot(s.axes_y, s.axes_y) + camera.blur;
+  // A longer and thinner one than floats can tell would grow brighter away from its centre.
+  const float most = kMostCorrelation * sqrt(s.xx * s.yy);
+  s.xy = clamp(s.xy, -most, most);
   return true;
 }
 
