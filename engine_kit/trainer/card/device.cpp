@@ -160,6 +160,8 @@ std::vector<uint32_t> Device::memory_types(uint32_t allowed, VkMemoryPropertyFla
   const auto flags = [&](uint32_t type) { return memory_.memoryTypes[type].propertyFlags; };
   std::vector<uint32_t> types;
   for (uint32_t i = 0; i < memory_.memoryTypeCount; ++i) {
+    // Some need a feature that is off.
+    if (flags(i) & VK_MEMORY_PROPERTY_DEVICE_COHERENT_BIT_AMD) continue;
     if ((allowed >> i & 1) && (flags(i) & needed) == needed) types.push_back(i);
   }
   std::ranges::stable_sort(types, std::greater(),

@@ -12,14 +12,16 @@ constexpr uint64_t kPiece = 32 << 20;  // so much is copied at once
 struct Kinds {
   VkMemoryPropertyFlags needed, wanted;
 };
-Kinds kinds_of(Place place) {
+Kinds kinds_of(Place place, const Card& card) {
+  constexpr VkMemoryPropertyFlags kOwn = VK_MEMORY_PROPERTY_DEVICE_LOCAL_BIT;
   constexpr VkMemoryPropertyFlags kShared =
       VK_MEMORY_PROPERTY_HOST_VISIBLE_BIT | VK_MEMORY_PROPERTY_HOST_COHERENT_BIT;
   switch (place) {
     case Place::kCard:
-      return {0, VK_MEMORY_PROPERTY_DEVICE_LOCAL_BIT};
+      // Behind a bus each step would take many times as long: then the card counts as full.
+      return {card.properties.deviceType == VK_PHYSICAL_DEVICE_TYPE_DISCRETE_GPU ? kOwn : 0u, kOwn};
     case Place::kUpload:
-      return {kShared, 0};
+      return {kShared, kOwn};
     case Place::kReturn:
       return {kShared, VK_MEMORY_PROPERTY_HOST_CACHED_BIT};
   }
@@ -44,7 +46,7 @@ Result<Buffer> Buffer::make(Device& device, uint64_t bytes, Place place) {
   TRY(check(vkCreateBuffer(device.handle(), &info, nullptr, &buffer.handle_), "vkCreateBuffer"));
   VkMemoryRequirements requirements;
   vkGetBufferMemoryRequirements(device.handle(), buffer.handle_, &requirements);
-  const auto [needed, wanted] = kinds_of(place);
+  const auto [needed, wanted] = kinds_of(place, device.card());
   VkResult result = VK_ERROR_OUT_OF_DEVICE_MEMORY;
   for (const uint32_t type : device.memory_types(requirements.memoryTypeBits, needed, wanted)) {
     const VkMemoryAllocateInfo allocation{.sType = VK_STRUCTURE_TYPE_MEMORY_ALLOCATE_INFO,
