@@ -107,7 +107,8 @@ Result<> KernelList::wait_for(Submission& s) {
   uint64_t times[2];
   if (device_.has_clock() &&
       vkGetQueryPoolResults(device_.handle(), s.times, 0, 2, sizeof times, times, sizeof times[0],
-                            VK_QUERY_RESULT_64_BIT) == VK_SUCCESS) {
+                            VK_QUERY_RESULT_64_BIT) == VK_SUCCESS &&
+      times[0] <= times[1]) {  // some clocks begin anew each hour
     const double seconds =
         double(times[1] - times[0]) * double(device_.limits().timestampPeriod) * 1e-9;
     // The desktop doesn't wait for a driver that needs no card.

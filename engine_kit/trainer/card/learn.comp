@@ -115,7 +115,8 @@ void main() {
   pulls[splat] = max(pulls[splat], backproject(old, total, d));
   // A channel below black is held there unless it is asked to rise.
   const bvec3 black = equal(unpack(footprints[splat].color), vec3(0));
-  const vec3 d_color = mix(total.color, min(total.color, 0), black);
+  const vec3 color = vec3(total.red, total.green, total.blue);
+  const vec3 d_color = mix(color, min(color, 0), black);
   float basis[16];
   find_basis(old.mean, view.camera, view.degree, basis);
 

@@ -57,7 +57,7 @@ bool project(uint i, out Footprint f, out Tiles t, out float depth) {
   f.x = view.camera.fx * s.at.x / s.at.z + view.camera.cx;
   f.y = view.camera.fy * s.at.y / s.at.z + view.camera.cy;
 
-  const vec2 reach = sqrt(2 * log(opacity / kLeastAlpha)) * sqrt(vec2(s.xx, s.yy));
+  const vec2 reach = sqrt(max(2 * log(opacity / kLeastAlpha), 0)) * sqrt(vec2(s.xx, s.yy));
   const vec2 centre = vec2(f.x, f.y);
   const vec2 low = max(vec2(0), ceil(centre - reach - 0.5));
   const vec2 high =

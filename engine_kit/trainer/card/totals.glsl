@@ -2,20 +2,21 @@
 // after sums.glsl.
 struct Total {
   float d, dx, dy, dxx, dxy, dyy;
-  vec3 color;
+  float red, green, blue;  // a vec3 would leave gaps, and some cards have no more than 16 KB here
 };
 void add(inout Total total, Total t) {
   total.d += t.d, total.dx += t.dx, total.dy += t.dy;
   total.dxx += t.dxx, total.dxy += t.dxy, total.dyy += t.dyy;
-  total.color += t.color;
+  total.red += t.red, total.green += t.green, total.blue += t.blue;
 }
 void add(inout Total total, Sums s) {
-  add(total, Total(s.d, s.dx, s.dy, s.dxx, s.dxy, s.dyy, unpack(s.color)));
+  const vec3 color = unpack(s.color);
+  add(total, Total(s.d, s.dx, s.dy, s.dxx, s.dxy, s.dyy, color.r, color.g, color.b));
 }
 
 // Every so many-th four of them.
 Total add_up(Tiles tiles, uint begin, uint step) {
-  Total total = Total(0, 0, 0, 0, 0, 0, vec3(0));
+  Total total = Total(0, 0, 0, 0, 0, 0, 0, 0, 0);
   const uint first = tiles.first, end = first + count(tiles);
   for (uint i = first / 4 + begin; 4 * i < end; i += step) {
     if (4 * i >= first) add(total, sums0[i]);
