@@ -7,6 +7,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 
 #include "platform/descriptor.h"
@@ -14,9 +15,12 @@
 namespace trainer::card {
 namespace {
 
+using torvane::platform::Descriptor;
+using Clock = std::chrono::steady_clock;
+
 constexpr char kEnd = '\n';  // of an answer that is complete
 
-[[noreturn]] void answer(const std::function<std::string()>& work, int pipe) {
+[[noreturn]] void answer(const Work& work, int pipe) {
   prctl(PR_SET_PDEATHSIG, SIGKILL);
   constexpr rlimit kNoCoreDump{1, 1};  // 0 would still wake the desktop's crash reporter
   setrlimit(RLIMIT_CORE, &kNoCoreDump);
@@ -33,38 +37,50 @@ constexpr char kEnd = '\n';  // of an answer that is complete
   _exit(0);
 }
 
-}  // namespace
-
-std::expected<std::string, Silence> ask_apart(const std::function<std::string()>& work,
-                                              std::chrono::milliseconds patience) {
-  const auto end = std::chrono::steady_clock::now() + patience;
+struct Child {
+  pid_t id = -1;
+  Descriptor answer;
+};
+Child start(const Work& work) {
   int ends[2];
-  if (pipe2(ends, O_CLOEXEC) != 0) return std::unexpected(Silence::kNoAnswer);
-  const torvane::platform::Descriptor ours(ends[0]);
-  torvane::platform::Descriptor theirs(ends[1]);
-  const pid_t child = fork();
-  if (child == 0) answer(work, theirs.number());
-  theirs.reset();
-  if (child < 0) return std::unexpected(Silence::kNoAnswer);
+  if (pipe2(ends, O_CLOEXEC) != 0) return {};
+  Child child{.answer = Descriptor(ends[0])};
+  const Descriptor theirs(ends[1]);
+  child.id = fork();
+  if (child.id == 0) answer(work, theirs.number());
+  return child;
+}
 
+Answer wait_for(const Child& child, Clock::time_point end) {
+  if (child.id < 0) return std::unexpected(Silence::kNoAnswer);
   std::string text;
   bool ended = false;
   while (!ended) {
-    const auto left =
-        std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now());
-    pollfd ready{ours.number(), POLLIN, 0};
-    if (left.count() <= 0 || poll(&ready, 1, int(left.count())) <= 0) break;
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now());
+    pollfd ready{child.answer.number(), POLLIN, 0};
+    if (poll(&ready, 1, std::max(0, int(left.count()))) <= 0) break;
     char bytes[4096];
-    const ssize_t count = read(ours.number(), bytes, sizeof bytes);
+    const ssize_t count = read(child.answer.number(), bytes, sizeof bytes);
     if (count > 0) text.append(bytes, size_t(count));
     ended = count <= 0;
   }
-  kill(child, SIGKILL);
-  waitpid(child, nullptr, ended ? 0 : WNOHANG);
+  kill(child.id, SIGKILL);
+  waitpid(child.id, nullptr, ended ? 0 : WNOHANG);
   if (!ended) return std::unexpected(Silence::kNoAnswer);
   if (!text.ends_with(kEnd)) return std::unexpected(Silence::kCrashed);
   text.pop_back();
   return text;
+}
+
+}  // namespace
+
+std::vector<Answer> ask_apart(const std::vector<Work>& works, std::chrono::milliseconds patience) {
+  const auto end = Clock::now() + patience;
+  std::vector<Child> children;
+  for (const Work& work : works) children.push_back(start(work));
+  std::vector<Answer> answers;
+  for (const Child& child : children) answers.push_back(wait_for(child, end));
+  return answers;
 }
 
 }  // namespace trainer::card

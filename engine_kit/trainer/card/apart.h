@@ -6,13 +6,16 @@
 #include <expected>
 #include <functional>
 #include <string>
+#include <vector>
 
 namespace trainer::card {
 
 enum class Silence { kCrashed, kNoAnswer };
 
-// What `work` returns. It runs in a copy of this process, which may not have other threads yet.
-std::expected<std::string, Silence> ask_apart(const std::function<std::string()>& work,
-                                              std::chrono::milliseconds patience);
+// What each work returns. All run at the same time in copies of this process, which may not have
+// other threads yet.
+using Work = std::function<std::string()>;
+using Answer = std::expected<std::string, Silence>;
+std::vector<Answer> ask_apart(const std::vector<Work>& works, std::chrono::milliseconds patience);
 
 }  // namespace trainer::card

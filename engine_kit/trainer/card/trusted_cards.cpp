@@ -63,17 +63,22 @@ class Memory {
   std::string known_;
 };
 
-// Why the card isn't used; empty when it is.
-std::string_view judge(const Card& card, milliseconds patience) {
+// Why each card isn't used; empty when it is.
+std::vector<std::string_view> judge(const std::vector<Card>& cards, milliseconds patience) {
   constexpr std::string_view kVerdicts[] = {"", "WrongResults", "DriverFailed"};
-  const auto verdict = ask_apart(
-      [&]() -> std::string {
-        const auto device = Device::open(card.number);
-        const auto right = device ? computes_right(**device) : torvane::fail(device.error());
-        return std::to_string(!right ? 2 : *right ? 0 : 1);
-      },
-      patience);
-  return verdict ? kVerdicts[verdict->at(0) - '0'] : reason_of(verdict.error());
+  std::vector<Work> trials;
+  for (const Card& card : cards) {
+    trials.push_back([number = card.number]() -> std::string {
+      const auto device = Device::open(number);
+      const auto right = device ? computes_right(**device) : torvane::fail(device.error());
+      return std::to_string(!right ? 2 : *right ? 0 : 1);
+    });
+  }
+  std::vector<std::string_view> reasons;
+  for (const Answer& verdict : ask_apart(trials, patience)) {
+    reasons.push_back(verdict ? kVerdicts[verdict->at(0) - '0'] : reason_of(verdict.error()));
+  }
+  return reasons;
 }
 
 bool is_same_place(const Card& a, const Card& b) {
@@ -88,27 +93,30 @@ bool is_same_place(const Card& a, const Card& b) {
 
 Cards find_trusted_cards(bool software, milliseconds patience) {
   const auto end = std::chrono::steady_clock::now() + patience;
-  const auto time_left = [&] {
-    return std::chrono::ceil<milliseconds>(end - std::chrono::steady_clock::now());
-  };
   Cards cards;
-  const auto all = ask_apart([] { return bytes_of(find_cards()); }, patience);
-  if (!all) {
-    cards.refused.push_back({.reason = reason_of(all.error())});
+  const Answer answer = ask_apart({[] { return bytes_of(find_cards()); }}, patience).front();
+  if (!answer) {
+    cards.refused.push_back({.reason = reason_of(answer.error())});
     return cards;
   }
+  std::vector<Card> all = cards_in(*answer), unknown;
+  std::erase_if(all, [&](const Card& card) { return card.is_software() != software; });
   const Memory memory;
-  for (const Card& card : cards_in(*all)) {
+  std::ranges::copy_if(all, std::back_inserter(unknown),
+                       [&](const Card& card) { return !memory.holds(card); });
+  const auto reasons =
+      judge(unknown, std::chrono::ceil<milliseconds>(end - std::chrono::steady_clock::now()));
+  for (auto reason = reasons.begin(); const Card& card : all) {
+    const bool is_new = !memory.holds(card);
+    const std::string_view refusal = is_new ? *reason++ : "";
     // Some cards have two drivers.
     const auto is_known = [&](const Card& known) { return is_same_place(card, known); };
-    if (card.is_software() != software || std::ranges::any_of(cards.trusted, is_known)) continue;
-    if (!memory.holds(card)) {
-      if (const std::string_view reason = judge(card, time_left()); !reason.empty()) {
-        cards.refused.push_back({card.properties.deviceName, card.driver.driverInfo, reason});
-        continue;
-      }
-      memory.add(card);
+    if (std::ranges::any_of(cards.trusted, is_known)) continue;
+    if (!refusal.empty()) {
+      cards.refused.push_back({card.properties.deviceName, card.driver.driverInfo, refusal});
+      continue;
     }
+    if (is_new) memory.add(card);
     cards.trusted.push_back(card);
   }
   return cards;
