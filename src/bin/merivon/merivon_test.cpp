@@ -217,12 +217,13 @@ TEST_F(Merivon, AFailedPreparationLeavesNothing) {
   png[png.size() - 20] ^= 1;  // in the pixels
   ASSERT_TRUE(platform::write_new_file(folder / "photos/2.png", png));
   EXPECT_THAT(merivon({"extract", "photos", "work/frames"}).errors, HasSubstr("photos/2.png"));
-  EXPECT_TRUE(platform::list_folder(folder / "work")->empty());
+  EXPECT_FALSE(platform::path_exists(folder / "work"));
 
   ASSERT_TRUE(platform::remove_file(folder / "photos/2.png"));
   std::filesystem::copy_file(folder / "photos/1.png", folder / "photos/2.png");
   EXPECT_THAT(merivon({"extract", "photos", "work/masks"}).errors, HasSubstr("必须使用不同的"));
   // The frames, which come last, have no place.
+  ASSERT_TRUE(platform::create_folders(folder / "work"));
   std::filesystem::create_symlink("nowhere", folder / "work/frames");
   EXPECT_EQ(merivon({"extract", "photos", "work/frames"}).status, 1);
   EXPECT_EQ(platform::list_folder(folder / "work"), (std::vector<std::string>{"frames"}));

@@ -1,6 +1,6 @@
 // Imported projects that captures are added to.
+#include "pipeline/publication/test_source.h"
 #include "pipeline/reshoot/source/confirmation.h"
-#include "pipeline/reshoot/source/test_source.h"
 #include "project/project_documents.h"
 #include "reconstruction/colmap/model_reader.h"
 

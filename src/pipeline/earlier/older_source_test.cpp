@@ -1,9 +1,9 @@
 // Projects of earlier versions that captures are added to.
 #include "pipeline/earlier/source/older_project.h"
+#include "pipeline/publication/test_source.h"
 #include "pipeline/reshoot/snapshot/source_context.h"
 #include "pipeline/reshoot/source/inspection.h"
 #include "pipeline/reshoot/source/own_material.h"
-#include "pipeline/reshoot/source/test_source.h"
 
 namespace torvane::pipeline {
 namespace {

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "json/file.h"
-#include "pipeline/reshoot/source/test_source.h"
+#include "pipeline/publication/test_source.h"
 #include "platform/temporary_folder.h"
 
 namespace torvane::pipeline {

@@ -7,7 +7,7 @@
 
 #include "base/sha256.h"
 #include "pipeline/publication/published_output.h"
-#include "pipeline/reshoot/source/test_source.h"
+#include "pipeline/publication/test_source.h"
 #include "platform/temporary_folder.h"
 #include "project/project_documents.h"
 #include "reconstruction/splats/test_model.h"

@@ -1,8 +1,8 @@
 // Captures that are added to a finished project, with a scripted COLMAP.
 #include "pipeline/reshoot/source/source_project.h"
+#include "pipeline/publication/test_source.h"
 #include "pipeline/reshoot/snapshot/source_base.h"
 #include "pipeline/reshoot/snapshot/test_finished_project.h"
-#include "pipeline/reshoot/source/test_source.h"
 #include "pipeline/stages/scripted_captures.h"
 
 namespace torvane::pipeline {

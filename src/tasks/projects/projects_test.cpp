@@ -1,7 +1,7 @@
 // Projects without a task, and projects that are thrown away.
 #include "engines/scripted_engines.h"
 #include "json/json.h"
-#include "pipeline/reshoot/source/test_source.h"
+#include "pipeline/publication/test_source.h"
 #include "platform/file_lock.h"
 #include "platform/random.h"
 #include "project/app_settings.h"

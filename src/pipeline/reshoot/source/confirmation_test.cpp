@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "pipeline/inputs/input_paths.h"
+#include "pipeline/publication/test_source.h"
 #include "pipeline/reshoot/source/material_probe.h"
-#include "pipeline/reshoot/source/test_source.h"
 
 namespace torvane::pipeline {
 namespace {

@@ -4,12 +4,12 @@
 
 #include "json/json.h"
 #include "pipeline/artifacts/manifests.h"
+#include "pipeline/publication/test_source.h"
 #include "pipeline/publication/transaction.h"
 #include "pipeline/reshoot/snapshot/snapshot_creation.h"
 #include "pipeline/reshoot/snapshot/source_context.h"
 #include "pipeline/reshoot/source/inspection.h"
 #include "pipeline/reshoot/source/own_material.h"
-#include "pipeline/reshoot/source/test_source.h"
 #include "project/project_documents.h"
 #include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/validated_model.h"
