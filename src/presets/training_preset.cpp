@@ -86,10 +86,11 @@ std::optional<ResolvedBrushTrainingPreset> oom_retry_preset(
   // A capture may be worth less than the smaller profile allows.
   uint64_t limit = std::min(retry.preset.max_splats.value_or(UINT32_MAX),
                             current.preset.max_splats.value_or(UINT32_MAX));
+  if (limit < initial_points) return std::nullopt;
   const uint64_t last = last_splats.value_or(0);
   const uint64_t four_fifths = last / 5 * 4 + last % 5 * 4 / 5;
-  if (four_fifths != 0) limit = std::min(limit, four_fifths);
-  if (limit < initial_points) return std::nullopt;
+  // Where memory was full before the model could grow, smaller pictures help.
+  if (four_fifths != 0) limit = std::min(limit, std::max(four_fifths, initial_points));
 
   if (current.panorama) {
     retry.panorama = current.panorama;

@@ -162,7 +162,8 @@ TEST(TrainingPreset, AfterRunningOutOfMemory) {
   EXPECT_EQ(retry(Profile::kHighLow, 900000)->profile, Profile::kHighEmergency);
   EXPECT_EQ(retry(Profile::kHighLow, 900000)->preset.max_splats, 720000u);
   EXPECT_EQ(retry(Profile::kHighLow, UINT64_MAX)->preset.max_splats, 1000000u);
-  EXPECT_EQ(retry(Profile::kHighLow, 900000, 720001), std::nullopt);
+  EXPECT_EQ(retry(Profile::kHighLow, 900000, 900000)->preset.max_splats, 900000u);
+  EXPECT_EQ(retry(Profile::kHighLow, 2000000, 1000001), std::nullopt);
   EXPECT_EQ(retry(Profile::kFast, {}), std::nullopt);
   EXPECT_EQ(retry(Profile::kHighEmergency, {}), std::nullopt);
 
