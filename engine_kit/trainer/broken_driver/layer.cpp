@@ -39,7 +39,8 @@ VkResult submit_or_fail(VkQueue queue, uint32_t count, const VkSubmitInfo* work,
   static std::atomic<int> done = 0;
   if (fault.work == 0 || ++done != fault.work) return submit(queue, count, work, fence);
   std::remove(std::getenv("BROKEN_DRIVER"));
-  return fault.kind == "lost" ? VK_ERROR_DEVICE_LOST : VK_ERROR_OUT_OF_DEVICE_MEMORY;
+  // The card's memory is meant: some drivers say it like this.
+  return fault.kind == "lost" ? VK_ERROR_DEVICE_LOST : VK_ERROR_OUT_OF_HOST_MEMORY;
 }
 
 // The link to the next layer among what the loader hands over.

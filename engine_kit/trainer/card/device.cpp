@@ -169,6 +169,16 @@ std::vector<uint32_t> Device::memory_types(uint32_t allowed, VkMemoryPropertyFla
   return types;
 }
 
+Result<> Device::submit(VkCommandBuffer commands, VkFence done) {
+  const VkSubmitInfo submission{.sType = VK_STRUCTURE_TYPE_SUBMIT_INFO,
+                                .commandBufferCount = 1,
+                                .pCommandBuffers = &commands};
+  VkResult result = vkQueueSubmit(queue_, 1, &submission, done);
+  // What AMD's driver says when the card has no room for all that the work needs.
+  if (result == VK_ERROR_OUT_OF_HOST_MEMORY) result = VK_ERROR_OUT_OF_DEVICE_MEMORY;
+  return check(result, "vkQueueSubmit");
+}
+
 Result<> Device::wait_for(VkFence fence) {
   VkResult result = vkWaitForFences(handle_, 1, &fence, VK_TRUE, kLongest);
   if (result == VK_TIMEOUT) result = VK_ERROR_DEVICE_LOST;
@@ -195,11 +205,8 @@ Result<> Device::run(const std::function<void(VkCommandBuffer)>& record) {
   record(commands);
   add_barrier(commands);
   TRY(check(vkEndCommandBuffer(commands), "vkEndCommandBuffer"));
-  const VkSubmitInfo submission{.sType = VK_STRUCTURE_TYPE_SUBMIT_INFO,
-                                .commandBufferCount = 1,
-                                .pCommandBuffers = &commands};
   TRY(check(vkResetFences(handle_, 1, &done_), "vkResetFences"));
-  TRY(check(vkQueueSubmit(queue_, 1, &submission, done_), "vkQueueSubmit"));
+  TRY(submit(commands, done_));
   TRY(wait_for(done_));
   vkFreeCommandBuffers(handle_, commands_, 1, &commands);
   return {};

@@ -44,13 +44,13 @@ class Device {
   const Card& card() const { return card_; }
   const VkPhysicalDeviceLimits& limits() const { return card_.properties.limits; }
   bool has_clock() const { return limits().timestampComputeAndGraphics; }
-  VkQueue queue() const { return queue_; }
   uint32_t queue_family() const { return queue_family_; }
   // The kinds of memory that have what is needed, best first, among those that `allowed` names bit
   // by bit.
   std::vector<uint32_t> memory_types(uint32_t allowed, VkMemoryPropertyFlags needed,
                                      VkMemoryPropertyFlags wanted) const;
 
+  Result<> submit(VkCommandBuffer commands, VkFence done);
   // A card that doesn't end its work counts as lost.
   Result<> wait_for(VkFence fence);
   // Unless the card is lost, for all that it has been given.

@@ -222,12 +222,9 @@ Result<> KernelList::submit() {
   if (device_.has_clock())
     vkCmdWriteTimestamp(s.commands, VK_PIPELINE_STAGE_BOTTOM_OF_PIPE_BIT, s.times, 1);
   recording_ = false;
-  const VkSubmitInfo submission{.sType = VK_STRUCTURE_TYPE_SUBMIT_INFO,
-                                .commandBufferCount = 1,
-                                .pCommandBuffers = &s.commands};
   state_ = check(vkEndCommandBuffer(s.commands), "vkEndCommandBuffer");
   if (!state_) return state_;
-  state_ = check(vkQueueSubmit(device_.queue(), 1, &submission, s.done), "vkQueueSubmit");
+  state_ = device_.submit(s.commands, s.done);
   s.under_way = state_.has_value();
   s.number = ++submitted_;
   current_ = (current_ + 1) % submissions_.size();
