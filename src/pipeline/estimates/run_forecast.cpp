@@ -67,8 +67,10 @@ std::optional<double> RunForecast::seconds_left(const activity::PipelineEvent& e
 }
 
 double RunForecast::present_step(const activity::PipelineEvent& event, double at) {
-  if (event.runtime && event.runtime->training && event.runtime->training->remaining_seconds)
+  if (event.runtime && event.runtime->training && event.runtime->training->remaining_seconds) {
+    if (!training_end_) end_.reset();  // what was expected before was a guess
     training_end_ = at + *event.runtime->training->remaining_seconds;
+  }
   if (training_end_) return std::max(*training_end_ - at, 0.0);
 
   const Step& step = step_of(event.stage);

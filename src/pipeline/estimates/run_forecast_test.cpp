@@ -35,6 +35,12 @@ TEST_F(Forecasts, FollowTheEstimateAndThenThePace) {
   EXPECT_NEAR(last, 195 + 535, 20);
 }
 
+TEST_F(Forecasts, BelieveTheTrainerAtOnce) {
+  forecast.expect(PipelineStage::kTrainingSplats, 33);
+  EXPECT_NEAR(*left(PipelineStage::kTrainingSplats, 0, 60), 33, 5);
+  EXPECT_GE(*left(PipelineStage::kTrainingSplats, 3, 61, 265), 265);
+}
+
 // While it evaluates it stands still.
 TEST_F(Forecasts, StayCalmWhileTheTrainerJumps) {
   forecast.expect(PipelineStage::kTrainingSplats, 400);
