@@ -22,17 +22,14 @@ Result<MaterialAnalysis> look_at(const MaterialInput& material, const MaterialsQ
   return analysis;
 }
 
-bool has_vanished(const MaterialInput& material) {
-  return !std::ranges::all_of(pipeline::given_paths(material.source), [](const Path& path) {
-    return platform::real_path(path).has_value();
-  });
-}
-
 // What doesn't depend on a single capture. One that has vanished is refused where it is looked at.
 Result<std::vector<MaterialInput>> requested_materials(const MaterialsQuestion& question) {
   const auto* all = std::get_if<pipeline::MaterialInputs>(&question.inputs.value);
   pipeline::GenerationInputs present = question.inputs;
-  if (all) std::erase_if(std::get<pipeline::MaterialInputs>(present.value).items, has_vanished);
+  if (all)
+    std::erase_if(
+        std::get<pipeline::MaterialInputs>(present.value).items,
+        [](const MaterialInput& material) { return pipeline::has_vanished(material.source); });
   const bool none_is_left =
       all && !all->items.empty() && pipeline::primary_input_path(present).empty();
   if (!none_is_left) {

@@ -85,6 +85,11 @@ std::vector<Path> given_paths(const InputSource& source) {
   return std::get<ImageFiles>(source.value).paths;
 }
 
+bool has_vanished(const InputSource& source) {
+  return !std::ranges::all_of(
+      given_paths(source), [](const Path& path) { return platform::real_path(path).has_value(); });
+}
+
 Result<std::vector<Path>> list_input_sources(const InputSource& source) {
   if (const auto* folder = std::get_if<ImageFolder>(&source.value))
     return media::read_dir_sorted(

@@ -18,6 +18,8 @@ Result<std::vector<MaterialInput>> classify_material_paths(const std::vector<Pat
 
 // The paths as the user knows them: a folder is one of them, not its pictures.
 std::vector<Path> given_paths(const InputSource& source);
+// One of them at least, or its drive.
+bool has_vanished(const InputSource& source);
 
 // The source's files as they are given: a video, or pictures in the order in which they are
 // numbered.

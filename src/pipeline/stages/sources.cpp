@@ -219,9 +219,28 @@ void take_in(Run& run, SourceCheckpoint source) {
   run.state.frames = media::FrameState{.estimated_frames = pictures, .extracted_frames = pictures};
 }
 
+bool is_taken_in(const Run& run, const MaterialInput& material) {
+  return std::ranges::any_of(run.inputs().sources, [&](const SourceCheckpoint& source) {
+    return source.id == material.id && source.identity == material.identity &&
+           is_prepared(run, source);
+  });
+}
+
+// A capture whose pictures are here isn't missed: its memory card is in the camera again, or the
+// project was carried to another machine.
+Result<> check_captures(const Run& run, const std::vector<MaterialInput>& materials) {
+  MaterialInputs needed;
+  for (const MaterialInput& material : materials)
+    if (!has_vanished(material.source) || !is_taken_in(run, material))
+      needed.items.push_back(material);
+  if (needed.items.empty()) return {};
+  return check_inputs_unchanged({std::move(needed)});
+}
+
 // Nothing is computed for a run that COLMAP couldn't finish.
 Result<> check_panorama_support(Run& run, const std::vector<MaterialInput>& materials) {
   for (const MaterialInput& material : materials) {
+    if (is_taken_in(run, material)) continue;
     const auto analysis = TRY(analyze_material(run.engines, material, run.state.preset,
                                                run.state.generation_policy, run.context));
     if (TRY(media::resolve_input_projection_choice(material.projection,
@@ -237,19 +256,12 @@ Result<> check_panorama_support(Run& run, const std::vector<MaterialInput>& mate
 Result<> prepare_sources(Run& run) {
   const auto* materials = std::get_if<MaterialInputs>(&run.inputs().request.value);
   if (!materials) return fail(Error::of(Error::Kind::kColmapDisabled));
-  TRY(check_inputs_unchanged(run.inputs().request));
-  const auto is_there = [&](const MaterialInput& material) {
-    return std::ranges::any_of(run.inputs().sources, [&](const SourceCheckpoint& source) {
-      return source.id == material.id && source.identity == material.identity &&
-             is_prepared(run, source);
-    });
-  };
-  if (!std::ranges::all_of(materials->items, is_there))
-    TRY(check_panorama_support(run, materials->items));
+  TRY(check_captures(run, materials->items));
+  TRY(check_panorama_support(run, materials->items));
   const size_t count = materials->items.size();
   for (size_t i = 0; i < count; ++i) {
     const MaterialInput& material = materials->items[i];
-    if (is_there(material)) continue;
+    if (is_taken_in(run, material)) continue;
     TRY(run.cancel().check());
     const process::AdjustedProgress progress(
         run.context, [=](process::StepProgress& step) { place_among_sources(step, i, count); });
@@ -261,7 +273,7 @@ Result<> prepare_sources(Run& run) {
   run.inputs().prepared = true;
   run.inputs().reshoot_eligible = true;  // there will be a database that others can be added to
   run.inputs().recovery_sources.clear();
-  return check_inputs_unchanged(run.inputs().request);
+  return check_captures(run, materials->items);
 }
 
 }  // namespace torvane::pipeline

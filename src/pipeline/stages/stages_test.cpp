@@ -153,6 +153,28 @@ TEST_F(Stages, WorkMayBeDeletedAndIsDoneAgain) {
   }
 }
 
+// Their memory card is in the camera again, or the project was carried to another machine.
+TEST_F(Stages, CapturesAreNotMissedOnceTheirPicturesAreTaken) {
+  colmap_knows(both(garden, house));
+  mapper_makes(1, both(garden, house));
+  const auto paths = projects.make({folder / "garden", folder / "house"});
+  process::RunContext stopped;
+  stopped.progress = [&](const process::StepProgress& step) {
+    if (step.stage == PipelineStage::kMatching) stopped.cancel.cancel();
+  };
+  EXPECT_FALSE(dispatch_generation_run({.paths = paths, .engines = engines}, stopped));
+  std::filesystem::rename(folder / "garden", folder / "away");
+  generate(paths);
+  EXPECT_EQ(steps(), kEachOnce);
+  EXPECT_EQ(registered(paths), both(garden, house));
+
+  std::filesystem::remove(paths.frames_dir / garden[0]);
+  EXPECT_THAT(generate(paths), HasSubstr("No such file"));
+  std::filesystem::rename(folder / "away", folder / "garden");
+  generate(paths);
+  EXPECT_EQ(registered(paths), both(garden, house));
+}
+
 TEST_F(Stages, FramesOfAnInterruptedPreparationAreProved) {
   colmap_knows(both(garden, house));
   mapper_makes(1, both(garden, house));
