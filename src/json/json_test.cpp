@@ -89,8 +89,6 @@ TEST(Json, MembersFollowTheirTable) {
       {R"({"quality":"fast","count":1.0})", "invalid type"},
       {R"({"quality":"fast","count":-1})", "invalid type"},
       {R"({"quality":"fast","count":1,"inner":null})", "invalid type"},
-      {R"({"quality":"fast","count":1} x)", "trailing characters"},
-      {R"({"quality":"fast","count":1)", "invalid type"},
       {"", "EOF"},
   });
   check_record<Strict>(
@@ -113,8 +111,10 @@ TEST(Json, MembersFollowTheirTable) {
   EXPECT_THAT(strictly(R"({"smal":1})").error().detail(),
               testing::StartsWith("unknown field `smal`"));
   EXPECT_FALSE(strictly("[1]"));
-  EXPECT_FALSE(read<Everything>(R"({"quality":"fast","count":1,"x":[tru]})"))
-      << "also where unused";
+  // Which fault is told first differs between versions of simdjson.
+  for (const char* text : {R"({"quality":"fast","count":1,"x":[tru]})",
+                           R"({"quality":"fast","count":1} x)", R"({"quality":"fast","count":1)"})
+    EXPECT_FALSE(read<Everything>(text)) << text;
 }
 
 TEST(Json, BadDocumentsAreErrorsWithTheirPlace) {
