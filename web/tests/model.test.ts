@@ -190,6 +190,19 @@ test('a capture that lies askew is placed upright when it is first opened, and o
     expect(await page.getByLabel('Rotation x').inputValue()).toBe('0');
   }, 'askew'));
 
+test('who has cropped a model before it was placed upright gets the box back', () =>
+  with_model(async (page) => {
+    const kept = await splats(page);
+    expect(kept).toBeLessThan(60_000);
+    await page.keyboard.press('c');
+    const remove = page.getByRole('button', { name: 'Remove crop' });
+    expect(await remove.isDisabled()).toBe(true);
+    await page.keyboard.press('Control+z');
+    expect(await splats(page)).toBe(kept);
+    await remove.click();
+    expect(await splats(page)).toBe(60_000);
+  }, 'askew_and_cropped'));
+
 test('a tool that needs more room gives the view back', () =>
   with_model(async (page) => {
     await expect.poll(() => shows_scene(page)).toBe(true);

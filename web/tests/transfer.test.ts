@@ -88,6 +88,7 @@ test('a model that is dropped on the window opens, and captures that came with i
     await drop(page, 'old-mill.splat', 'courtyard-walk.mp4');
     await page.getByRole('heading', { name: 'old-mill' }).waitFor();
     await tools(page).waitFor();
+    await page.getByTitle('Captures wait here').waitFor();
     await page.getByRole('button', { name: 'New model' }).click();
     await page.getByText('courtyard-walk.mp4').waitFor();
     await page.getByRole('button', { name: 'Open a model…' }).click();

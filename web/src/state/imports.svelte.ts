@@ -78,7 +78,8 @@ export async function look_into(selections: ImportSelection[]) {
   for (const { selectionId } of selections) {
     try {
       const { models, probeId, suggestedName } = await probe_gaussian_import({ selectionId });
-      const named = (model: ImportModel) => (models.length === 1 ? suggestedName : model.name.replace(/(\.compressed)?\.\w+$/, ''));
+      const named = (model: ImportModel) =>
+        models.length === 1 ? suggestedName.replace(/\.compressed$/, '') : model.name.replace(/(\.compressed)?\.\w+$/, '');
       found.push(...models.map((model) => new Import(model, probeId, named(model))));
     } catch (refusal) {
       // What the program advises for files that it doesn't know is about captures.

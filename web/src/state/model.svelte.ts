@@ -122,7 +122,8 @@ export class OpenModel {
     this.first_placement = photo && !standsUpright ? upright(stage.centres, photo) : unplaced;
     // A capture made here is placed when it is first opened, and from then on by the user alone.
     const is_first = photo && is_unplaced(this.edits.now.placement) && !(await was_placed(project));
-    if (is_first) this.edits.place(this.first_placement, true);
+    // A box that was cut out before then becomes deletions; undoing that brings it back.
+    if (is_first) this.edits.place(this.first_placement, this.edits.now.crop === null);
     if (mine) this.edits.offer(mine);
     else await this.saved.recover();
     this.edits.on_change = (before) => this.show_edits(before);

@@ -120,6 +120,12 @@ export const scenes: Record<string, () => void> = {
     model.is_askew = true;
     world.projects[0]!.id = id(70); // the window remembers which models it has placed
   },
+  // By an earlier version, which left it askew.
+  askew_and_cropped() {
+    model.is_askew = true;
+    model.editing = { ...model.editing, crop: { kind: 'box', center: [0, 0, 0], size: [4, 40, 40], inverted: false } };
+    world.projects[0]!.id = id(71);
+  },
   damaged_edits() {
     model.refusals.prepare_gaussian_preview =
       'Gaussian 编辑数据已损坏或与源文件不兼容：Gaussian 编辑位图校验失败。可在预览中重置编辑状态后恢复。';
