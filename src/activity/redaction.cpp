@@ -187,6 +187,12 @@ size_t find_written_text(std::string_view line) {
   return technical ? std::string_view::npos : colon + 2;
 }
 
+// There an apostrophe quotes nothing: "can't".
+bool between_letters(std::string_view before, std::string_view after) {
+  return is_letter(first_character(last_characters(before, 1)).code) &&
+         is_letter(first_character(after).code);
+}
+
 // Words end at white space, but not inside quotes: a quoted name with blanks is one word.
 std::string redact_log_line(std::string_view line) {
   const std::string compact = compact_form(line);
@@ -211,7 +217,7 @@ std::string redact_log_line(std::string_view line) {
       result += bytes;
       continue;
     }
-    if (quote == 0 && (code == '"' || code == '\'')) {
+    if (quote == 0 && (code == '"' || (code == '\'' && !between_letters(word, line)))) {
       quote = code;
     } else if (code == quote) {
       quote = 0;

@@ -22,6 +22,7 @@ TEST(Redaction, TakesOutWhatIsPrivate) {
        "[REDACTED] [REDACTED] [REDACTED] [REDACTED] 1.2.3"},
       {"colmap.exe a.mp4 garden.ply, end.", "colmap.exe a.mp4 [REDACTED] end."},
       {"'my own scan.ply' \"left open.ply", "[REDACTED] [REDACTED]"},
+      {"can't open='/a b/c d' now", "can't [REDACTED] now"},
       {"\"left open \u3000", "\"left open"},
       {"中文 /路径/文件", "中文 [REDACTED]"},
       {"无法读取：/路径/文件", "无法读取：[REDACTED]"},

@@ -57,6 +57,8 @@ TEST_F(Creation, AsksWhatOnlyTheUserKnows) {
   EXPECT_THAT(*question.at("/description/en")->string(),
               testing::StartsWith("This folder contains only 29 images."));
   EXPECT_EQ(answer.at("/plan/plan/estimatedFrames")->number(), 29);
+  EXPECT_THAT(*answer.at("/plan/estimate/basis")->string(),
+              testing::StartsWith("Told from 29 pictures"));
 }
 
 TEST_F(Creation, ReadsOnlyWhatTheUserHasOpened) {
@@ -65,8 +67,11 @@ TEST_F(Creation, ReadsOnlyWhatTheUserHasOpened) {
   const Value outside = use("inspect_generation_input", question_about(folder / "brush"));
   EXPECT_EQ(*outside.at("/error/code"), Value("PATH_NOT_AUTHORIZED"));
   EXPECT_EQ(*outside.at("/error/details/authorized_input_roots"), Value(Array{inputs.native()}));
-  EXPECT_EQ(*use("inspect_generation_input", question_about(inputs / "missing")).at("/error/code"),
-            Value("INVALID_PATH"));
+  for (const Path& missing : {inputs / "missing", Path("~/photos")}) {
+    const Value nowhere = use("inspect_generation_input", question_about(missing));
+    EXPECT_EQ(*nowhere.at("/error/code"), Value("INVALID_PATH"));
+    EXPECT_TRUE(nowhere.at("/error/details/authorized_input_roots"));
+  }
   std::filesystem::create_symlink(elsewhere, photos / "9.jpg");
   EXPECT_EQ(*use("inspect_generation_input", question_about(photos)).at("/error/message"),
             Value("Redirected image escapes the selected input directory"));

@@ -77,11 +77,11 @@ void redact_words(Value& value, const std::vector<Path>& folders) {
                                                           : redact_words(member, folders);
 }
 
-// `in_words` gives the sentences in a language.
+// `in_words` gives the sentences in a language, without what is private.
 template <class Words>
-void tell(Value& failure, const Words& in_words, const std::vector<Path>& folders) {
-  const std::string english = redacted(in_words(Language::kEnglish), folders);
-  const std::string chinese = redacted(in_words(Language::kChinese), folders);
+void tell(Value& failure, const Words& in_words) {
+  const std::string english = in_words(Language::kEnglish);
+  const std::string chinese = in_words(Language::kChinese);
   failure.set("message", english);
   if (chinese != english) failure.set("message_zh", chinese);
 }
@@ -91,15 +91,16 @@ void tell(Value& failure, const Words& in_words, const std::vector<Path>& folder
 Value describe_failure(const AgentContext& context, const ServiceError& error) {
   Value failure = json::refusal_to_value(error);
   // What has no cause was said to the agent itself, and is more exact than its code.
-  const auto in_words = [&](Language language) {
-    return error.cause ? wording::explain(error, language).text()
-                       : wording::translated(error.message, language);
-  };
-  tell(failure, in_words, context.input_roots);
+  tell(failure, [&](Language language) {
+    const std::string text = error.cause ? wording::explain(error, language).text()
+                                         : wording::translated(error.message, language);
+    // That one is about the agent's own words.
+    return error.code == "INVALID_ARGUMENT" ? text : redacted(text, context.input_roots);
+  });
   for (const char* id : {"task_id", "run_id"})
     if (failure.find(id)->is_null()) failure.erase(id);
   if (Value* details = failure.find("details")) redact_words(*details, context.input_roots);
-  if (error.code == "PATH_NOT_AUTHORIZED") {
+  if (error.code == "PATH_NOT_AUTHORIZED" || error.code == "INVALID_PATH") {
     json::Array folders;
     for (const Path& root : context.input_roots) folders.emplace_back(shown(root));
     failure.set("details", Object{{"authorized_input_roots", std::move(folders)}});
@@ -113,9 +114,9 @@ Value describe_task_error(const AgentContext& context, const tasks::TaskRecord& 
   std::vector<Path> folders = context.input_roots;
   if (task.project_path) folders.push_back(*task.project_path);
   const wording::StoredFailure stored{error.code, error.message, error.classification};
-  tell(
-      failure, [&](Language language) { return wording::explain(stored, language).text(); },
-      folders);
+  tell(failure, [&](Language language) {
+    return redacted(wording::explain(stored, language).text(), folders);
+  });
   if (error.failed_stage) failure.set("failed_stage", name_of(*error.failed_stage));
   if (error.engine) failure.set("engine", name_of(*error.engine));
   if (error.exit_code) failure.set("exit_code", *error.exit_code);

@@ -9,6 +9,7 @@
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/reshoot/source/material_probe.h"
 #include "project/default_gpu.h"
+#include "wording/dictionary.h"
 
 namespace torvane::mcp {
 
@@ -37,9 +38,11 @@ Result<Value> value_without_preview(const T& analysis) {
 
 Result<Value> estimate(const Inspection& found, const process::GpuDeviceList& cards) {
   const auto settings = TRY(project::load_app_settings()).hardware;
-  return json::to_value(pipeline::estimate_materials_generation_time(
+  auto estimate = pipeline::estimate_materials_generation_time(
       found.materials, found.analyses, found.quality, project::default_card(settings, cards),
-      found.project ? found.project->source_image_count : 0));
+      found.project ? found.project->source_image_count : 0);
+  if (estimate) estimate->basis = wording::translated(estimate->basis, wording::Language::kEnglish);
+  return json::to_value(estimate);
 }
 
 // What both answers have in common.

@@ -98,6 +98,10 @@ TEST_F(Protocol, RefusesWrongArguments) {
   const std::tuple<const char*, const char*, const char*> reasons[] = {
       {"get_task_status", R"({"task_id":5})", "task_id: invalid type, expected a string"},
       {"get_task_status", "{}", "missing field `task_id`"},
+      {"get_task_status", R"({"task_id":"garden"})",
+       "task_id: UUID parsing failed: `garden` is no formatted UUID"},
+      {"inspect_generation_input", R"({"quality":"fast","inputs":["/a b/c"]})",
+       "inputs: unknown variant `/a b/c`, expected one of `materials`, `colmap`"},
       {"start_task", R"({"task_id":"6a9a3e1c-0000-4000-8000-000000000000","gpuSelection":{}})",
        "unknown field `gpuSelection`, expected one of `task_id`, `retry_failed_run_id`, "
        "`gpu_selection`"},

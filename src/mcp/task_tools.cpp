@@ -1,6 +1,7 @@
 #include "mcp/task_tools.h"
 
 #include "json/record.h"
+#include "mcp/failure.h"
 #include "mcp/gpu_choice.h"
 #include "mcp/task_view.h"
 #include "tasks/records/task_order.h"
@@ -88,13 +89,16 @@ ServiceResult<tasks::TaskStartReply> resume_task(const AgentContext& context,
   return launch(context, request.task_id, request.expected_run_id, request.gpu_selection);
 }
 
-ServiceResult<tasks::LogPage> read_task_logs(const AgentContext& context,
-                                             const tasks::LogRequest& request) {
+ServiceResult<Value> read_task_logs(const AgentContext& context, const tasks::LogRequest& request) {
+  using enum tasks::ProgressLines;
   const TaskRecord task = TRY(context.tasks.find(request.task_id));
-  if (request.sources) return tasks::read_run_logs(task, request);
-  tasks::LogPage page = TRY(tasks::read_run_logs(task, request, tasks::ProgressLines::kLeftOut));
-  page.activity_events.reset();  // Their sentences are among the entries.
-  return page;
+  auto page = TRY(tasks::read_run_logs(task, request, request.sources ? kShown : kLeftOut));
+  if (!request.sources) page.activity_events.reset();  // Their sentences are among the entries.
+  Value told = TRY(json::to_value(page));
+  // What the program itself has found wrong stands in no log.
+  if (task.error && page.run_id == task.run_id)
+    told.set("error", describe_task_error(context, task));
+  return told;
 }
 
 }  // namespace torvane::mcp

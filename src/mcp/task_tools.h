@@ -40,7 +40,7 @@ ServiceResult<tasks::TaskStartReply> start_task(const AgentContext& context,
                                                 const StartTaskRequest& request);
 ServiceResult<tasks::TaskStartReply> resume_task(const AgentContext& context,
                                                  const ResumeRequest& request);
-ServiceResult<tasks::LogPage> read_task_logs(const AgentContext& context,
-                                             const tasks::LogRequest& request);
+ServiceResult<json::Value> read_task_logs(const AgentContext& context,
+                                          const tasks::LogRequest& request);
 
 }  // namespace torvane::mcp

@@ -37,6 +37,21 @@ TEST_F(TaskTools, RunATaskAndTellOfIt) {
   EXPECT_EQ(*json::compact_text(*use("get_task_status", with_task(id)).find("revision")), revision);
 }
 
+class FailingRun : public Agent {
+ protected:
+  FailingRun() : Agent([](const auto&, auto&) { return fail("COLMAP: no overlap"); }) {}
+};
+
+TEST_F(FailingRun, TellsBesideItsLogsWhatWasWrong) {
+  const Value task = Object{{"task_id", add_task(add_video()).text()}};
+  EXPECT_EQ(*use("start_task", task).find("accepted"), Value(true));
+  tasks.wait_until_idle();
+  const Value status = use("get_task_status", task), logs = use("read_task_logs", task);
+  ASSERT_TRUE(status.at("/error/message")) << *json::compact_text(status);
+  ASSERT_TRUE(logs.find("error")) << *json::compact_text(logs);
+  EXPECT_EQ(*logs.find("error"), *status.find("error"));
+}
+
 TEST_F(TaskTools, ReadOnlyWhatTheUserHasOpened) {
   const Path video = folder / "private.mp4";
   EXPECT_TRUE(platform::write_new_file(video, "x"));
