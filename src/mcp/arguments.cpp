@@ -11,6 +11,13 @@ std::unexpected<ServiceError> invalid_arguments(const Error& error) {
   return fail("INVALID_ARGUMENT", "工具参数无效：" + reason);
 }
 
+json::Value without_null_captures(json::Value arguments) {
+  for (const char* name : {"input_path", "inputs"})
+    if (const auto* capture = arguments.find(name); capture && capture->is_null())
+      arguments.erase(name);
+  return arguments;
+}
+
 ServiceResult<> check_client_request_id(const std::string& id) {
   if (!id.empty() && id.size() <= 256) return {};
   return fail("INVALID_ARGUMENT", "client_request_id must contain 1–256 bytes");

@@ -16,6 +16,9 @@ ServiceResult<Arguments> read_arguments(const json::Value& arguments) {
   return *std::move(read);
 }
 
+// What to look at is named by input_path or by inputs. Some agents send null for the other one.
+json::Value without_null_captures(json::Value arguments);
+
 // By which a request is known again when it comes twice.
 ServiceResult<> check_client_request_id(const std::string& id);
 

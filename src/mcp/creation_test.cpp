@@ -47,7 +47,9 @@ TEST_F(Creation, AsksWhatOnlyTheUserKnows) {
       ASSERT_TRUE(answer.find("questions")) << *json::compact_text(answer);
       EXPECT_EQ(keys(*answer.find("questions")), asked) << count;
       EXPECT_FALSE(json::compact_text(answer)->contains("previewJpeg"));
-      EXPECT_EQ(*use("inspect_generation_input", question).find("preflight_id"),
+      Value again = question;
+      again.set(question.find("inputs") ? "input_path" : "inputs", nullptr);
+      EXPECT_EQ(*use("inspect_generation_input", again).find("preflight_id"),
                 *answer.find("preflight_id"));
     }
   }
@@ -145,6 +147,7 @@ TEST_F(Creation, MakesOneTaskForOneRequest) {
 
     // With the default policy written out, and without what only an inspection says.
     request.erase("preflight_id");
+    request.set(single ? "inputs" : "input_path", nullptr);
     request.set("generation_policy", value(R"({"version":7,"autoRetryEnabled":true})"));
     EXPECT_EQ(*use("create_generation_task", request).find("task_id"), *task.find("task_id"));
     request.set("quality", "high");
