@@ -11,9 +11,9 @@ std::unexpected<ServiceError> invalid_arguments(const Error& error) {
   return fail("INVALID_ARGUMENT", "工具参数无效：" + reason);
 }
 
-json::Value without_null_captures(json::Value arguments) {
-  for (const char* name : {"input_path", "inputs"})
-    if (const auto* capture = arguments.find(name); capture && capture->is_null())
+json::Value without_null_members(json::Value arguments) {
+  for (const char* name : {"input_path", "inputs", "answers"})
+    if (const auto* member = arguments.find(name); member && member->is_null())
       arguments.erase(name);
   return arguments;
 }

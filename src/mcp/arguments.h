@@ -16,8 +16,9 @@ ServiceResult<Arguments> read_arguments(const json::Value& arguments) {
   return *std::move(read);
 }
 
-// What to look at is named by input_path or by inputs. Some agents send null for the other one.
-json::Value without_null_captures(json::Value arguments);
+// Some agents send null for what they leave out: for the one of input_path and inputs that doesn't
+// name the capture, and for answers.
+json::Value without_null_members(json::Value arguments);
 
 // By which a request is known again when it comes twice.
 ServiceResult<> check_client_request_id(const std::string& id);

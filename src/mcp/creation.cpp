@@ -292,7 +292,7 @@ ServiceResult<Value> create_from_materials(const AgentContext& context, const Va
 }  // namespace
 
 ServiceResult<Value> create_generation_task(const AgentContext& context, const Value& given) {
-  const Value arguments = without_null_captures(given);
+  const Value arguments = without_null_members(given);
   return arguments.find("inputs") ? create_from_materials(context, arguments)
                                   : create_from_path(context, arguments);
 }

@@ -131,6 +131,7 @@ TEST_F(Creation, MakesOneTaskForOneRequest) {
       const Object given{{"small_images", enough}};
       request.set("answers", single ? given : Object{{"inputs", Object{{"a", given}}}});
     };
+    request.set("answers", nullptr);
     const Value asked = use("create_generation_task", request);
     EXPECT_EQ(*asked.at("/error/code"), Value("CONFIRMATION_REQUIRED"));
     EXPECT_EQ(keys(*asked.at("/error/details/questions")), "small_images");
@@ -184,7 +185,7 @@ TEST_F(Creation, RefusesWhatCannotBe) {
       {with("client_request_id", ""), "INVALID_ARGUMENT"},
       {with("client_request_id", std::string(257, 'x')), "INVALID_ARGUMENT"},
       {with("note", 1), "INVALID_ARGUMENT"},
-      {with("answers", nullptr), "INVALID_ARGUMENT"},
+      {with("answers", 1), "INVALID_ARGUMENT"},
       {with("answers", value(R"({"input_projection":"auto"})")), "INVALID_ARGUMENT"},
       {with("answers", value(R"({"input_projection":"equirectangular"})")), "INVALID_PROJECTION"},
       {with("generation_policy", value(R"({"version":3,"autoRetryEnabled":true,

@@ -77,6 +77,7 @@ Value tool_result(Value content, bool failed) {
 Answer use_tool(const AgentContext& context, const Value& parameters) {
   const Value* name = parameters.find("name");
   const Value* arguments = parameters.find("arguments");
+  if (arguments && arguments->is_null()) arguments = nullptr;
   if (!name || !name->string() || (arguments && !arguments->object()))
     return std::unexpected(ProtocolError{kInvalidParameters, "Invalid tool call"});
   auto reply = call_agent_tool(context, *name->string(), arguments ? *arguments : Object());

@@ -37,6 +37,8 @@ TEST_F(Protocol, RefusesOnlyWhatItDoesNotKnow) {
   const Value unknown = ask("resources/list");
   EXPECT_EQ(*unknown.find("error"), value(R"({"code":-32601,"message":"resources/list"})"));
   EXPECT_EQ(ask("tools/call").at("/error/code")->number(), -32602);
+  const Value call = Object{{"name", "list_tasks"}, {"arguments", nullptr}};
+  EXPECT_EQ(*ask("tools/call", call).at("/result/isError"), Value(false));
   EXPECT_EQ(*ask("ping").find("result"), Value(Object()));
   EXPECT_FALSE(
       answer_message(context, value(R"({"jsonrpc":"2.0","method":"notifications/initialized"})")));
