@@ -190,6 +190,7 @@ int run_desktop_program(int count, char** arguments) {
     return report(configured.error().detail());
   // Names the window for the desktop, which finds its icon by that.
   g_set_prgname("app.torvane.desktop");
+  g_set_application_name("Torvane");  // dialogs without a title of their own
   if (!gtk_init_check(&count, &arguments)) return report(in_words(kNoDisplay));
   const Result<> result = run();
   const int status = result ? EXIT_SUCCESS : report_in_window(result.error());

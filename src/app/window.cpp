@@ -6,7 +6,6 @@
 #include "app/automation.h"
 #include "app/file_drop.h"
 #include "app/page_server.h"
-#include "app/wording.h"
 #include "base/log.h"
 #include "commands/desktop/files_dropped.h"
 
@@ -77,6 +76,16 @@ void retire_old_page(WebKitWebView*, WebKitLoadEvent event, gpointer given) {
     services.imports.cancel_running();
     services.agent_exports.retire_old_page();
   }).detach();
+}
+
+std::optional<wording::Language> language_of_page(WebKitWebView* page, GAsyncResult* result) {
+  JSCValue* value = webkit_web_view_call_async_javascript_function_finish(page, result, nullptr);
+  if (!value) return std::nullopt;
+  char* name = jsc_value_to_string(value);
+  const auto language = value_of<wording::Language>(name);
+  g_free(name);
+  g_object_unref(value);
+  return language;
 }
 
 void reload_after_crash(WebKitWebView* page, WebKitWebProcessTerminationReason, gpointer) {
@@ -177,13 +186,24 @@ void Window::raise() {
 }
 
 void Window::close() {
-  if (const auto cost = setup_.cost()) return ask_to_close(*cost);
-  gtk_widget_hide(GTK_WIDGET(window_));
-  setup_.closed();
+  const auto ask = [](GObject* page, GAsyncResult* result, gpointer given) {
+    auto& self = *static_cast<Window*>(given);
+    const auto language = page ? language_of_page(WEBKIT_WEB_VIEW(page), result) : std::nullopt;
+    if (const auto cost = self.setup_.cost())
+      return self.ask_to_close(*cost, language.value_or(wording::system_language()));
+    gtk_widget_hide(GTK_WIDGET(self.window_));
+    self.setup_.closed();
+  };
+  // The user may have chosen a language there. A page that hangs is asked nothing.
+  if (!setup_.cost() || !webkit_web_view_get_is_web_process_responsive(page_))
+    return ask(nullptr, nullptr, this);
+  webkit_web_view_call_async_javascript_function(page_, "return document.documentElement.lang", -1,
+                                                 nullptr, nullptr, nullptr, nullptr, ask, this);
 }
 
-void Window::ask_to_close(std::string_view cost) {
+void Window::ask_to_close(std::string_view cost, wording::Language language) {
   if (question_) return gtk_window_present(GTK_WINDOW(question_));
+  const auto in_words = [&](std::string_view text) { return wording::translated(text, language); };
   question_ = gtk_message_dialog_new(window_, GTK_DIALOG_MODAL, GTK_MESSAGE_QUESTION,
                                      GTK_BUTTONS_NONE, "%s", in_words("正在生成模型。").c_str());
   gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(question_), "%s",

@@ -6,6 +6,7 @@
 
 #include "app/window_size.h"
 #include "commands/services.h"
+#include "wording/dictionary.h"
 
 namespace torvane::app {
 
@@ -37,7 +38,7 @@ class Window {
   void open_as_it_was();
   void create_page();
   void close();
-  void ask_to_close(std::string_view cost);
+  void ask_to_close(std::string_view cost, wording::Language language);
 
   const Setup setup_;
   GtkWindow* window_ = nullptr;
