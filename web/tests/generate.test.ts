@@ -1,6 +1,7 @@
 // From a drop to a model, as people do it.
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import type { TaskError } from '../src/program/records';
 import { calls, drop, happen, sent, take_picture, update_task, use_browser, with_window } from './window';
 
 use_browser();
@@ -190,6 +191,19 @@ test('a generation that ended before it had a project is there, and can be delet
     await page.getByRole('button', { name: 'Delete', exact: true }).click();
     await page.getByText('Drop a video or photos here').waitFor();
     expect(await page.getByRole('option', { name: 'Courtyard walk' }).count()).toBe(0);
+  }));
+
+test('a generation whose drive was taken away stays, and shows the folder that it misses', () =>
+  with_window({ scene: 'running' }, async (page) => {
+    await page.getByRole('option', { name: 'Courtyard walk' }).click();
+    await page.getByRole('button', { name: 'Stop' }).waitFor();
+    await page.evaluate(() => ((globalThis as any).stand_in.world.projects = []));
+    const error = { code: 'pipeline_failed', message: 'No space left on device' } as TaskError;
+    await update_task(page, { status: 'failed', stage: 'failed', error });
+    await page.getByRole('button', { name: 'Continue' }).waitFor();
+    await page.getByRole('button', { name: 'Show folder' }).click();
+    expect(await sent(page, 'reveal_file')).toEqual({ path: '/home/ann/Documents/Torvane' });
+    expect(await page.getByRole('option').count()).toBe(1);
   }));
 
 test('a report is shown before it is sent', () =>

@@ -114,8 +114,11 @@ async function read_once() {
     if (!read_again || !entry.task) entry.status = project.status;
     return entry;
   });
-  const without_project = library.entries.filter(({ project, task }) => !project && !task?.project_deleted);
-  list([...without_project, ...entries]);
+  // When a drive was taken away from a generation, its page says so, and it goes on when that is back.
+  const others = library.entries.filter(
+    (entry) => !entries.includes(entry) && !entry.task?.project_deleted && (!entry.project || entry.task?.status === 'failed'),
+  );
+  list([...others, ...entries]);
   library.projectsRoot = overview.projectsRoot;
   library.projectsRootMissing = overview.projectsRootMissing ?? false;
   library.plannerEnabled = overview.plannerEnabled;

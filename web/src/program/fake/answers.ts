@@ -151,6 +151,8 @@ export const answers: Record<string, Answer> = {
     run(world.tasks.find((each) => each.project_id === projectId)!),
   delete_project({ projectId }: { projectId: string }) {
     world.projects = world.projects.filter((each) => each.id !== projectId);
+    const its_task = world.tasks.find((each) => each.project_id === projectId);
+    if (its_task) tell(Object.assign(its_task, { project_deleted: true }));
     world.tasks = world.tasks.filter((each) => each.project_id !== projectId);
   },
   delete_shared_task({ taskId }: { taskId: string }) {
