@@ -67,6 +67,8 @@ export async function change_window(page: Page, language: 'zh' | 'en', theme: 'l
   await set_window(theme, size);
   await page.evaluate((language) => ((globalThis as any).stand_in.preferences.chosen_language = language), language);
   await page.waitForFunction((lang) => document.documentElement.lang.startsWith(lang), language);
+  // The list folds or unfolds while the next picture is drawn.
+  await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
   // Failures are explained anew.
   const other_language = language === 'zh' ? /^\P{Script=Han}+$/u : /\p{Script=Han}/u;
   await expect.poll(() => page.locator('[role=alert] p:first-child').filter({ hasText: other_language }).allInnerTexts()).toEqual([]);
