@@ -132,7 +132,9 @@ TEST_F(Exports, PageHoldsCameraModelAndViewer) {
 TEST_F(Exports, PageThatIsBeingWrittenIsFinishedThoughItsModelIsLeft) {
   const auto begun = begin_page().value();
   services.web_asset = [&](const std::string&) {
-    EXPECT_TRUE(release_gaussian_preview(services, {garden.id.text()}));
+    std::jthread([&] {
+      EXPECT_TRUE(release_gaussian_preview(services, {garden.id.text()}));
+    }).join();
     EXPECT_TRUE(services.models.running_export());
     return "part";
   };
