@@ -59,6 +59,8 @@ std::vector<std::string> merged_environment(const ChildProgram& program) {
 // Those that run now.
 std::mutex running_mutex;
 std::set<pid_t> running_groups;
+// Held while a process begins that isn't among them yet, so that no pause misses it.
+std::mutex starting_mutex;
 
 void signal_running(int signal) {
   for (const pid_t leader : running_groups) ::kill(-leader, signal);
@@ -151,6 +153,7 @@ Result<ProcessTermination> run_child(const ChildProgram& program, const CancelTo
   const Descriptor cancelled(::eventfd(0, EFD_CLOEXEC));
   if (!cancelled.is_open()) return fail(Error::io(errno));
 
+  std::unique_lock starting(starting_mutex);
   const pid_t process =
       TRY(start_process({.program = program.executable,
                          .arguments = program.arguments,
@@ -158,6 +161,7 @@ Result<ProcessTermination> run_child(const ChildProgram& program, const CancelTo
                          .streams = {-1, pipes[0].write.number(), pipes[1].write.number()},
                          .folder = program.working_directory.value_or(Path())}));
   Group group(process);
+  starting.unlock();
   pipes[0].write.reset();
   pipes[1].write.reset();
   const Descriptor ended(static_cast<int>(::syscall(SYS_pidfd_open, process, 0)));
@@ -222,7 +226,7 @@ Result<ProcessTermination> run_child(const ChildProgram& program, const CancelTo
 }
 
 void pause_children() {
-  std::lock_guard lock(running_mutex);
+  std::scoped_lock lock(starting_mutex, running_mutex);
   working_clock.pause();
   signal_running(SIGSTOP);
 }
