@@ -11,7 +11,7 @@ const colour_bounds = ['min_r', 'min_g', 'min_b', 'max_r', 'max_g', 'max_b'];
 const packed = ['packed_position', 'packed_rotation', 'packed_scale', 'packed_color'];
 
 export async function write_compressed_ply(splats: Splats, out: Write, tell: Tell) {
-  const { count, rest, places, sizes, turns, colours, opacities, harmonics } = splats;
+  const { count, rest, places, sizes, quats, colours, opacities, harmonics } = splats;
   const write = counted(out, count * (16 + rest * 3), tell);
   const order = spatial_order(places);
   const groups = Math.ceil(count / group);
@@ -50,7 +50,7 @@ export async function write_compressed_ply(splats: Splats, out: Write, tell: Tel
     const triple = (values: Float32Array, from: number) =>
       (share(values, 0, from, 2047) << 21) | (share(values, 1, from, 1023) << 11) | share(values, 2, from, 2047);
     words[to] = triple(places, at);
-    words[to + 1] = pack_turn(turns, splat * 4);
+    words[to + 1] = pack_quat(quats, splat * 4);
     words[to + 2] = triple(sizes, at + 6);
     const [r, g, b] = [0, 1, 2].map((channel) => share(colours, channel, at + 12, 255)) as [number, number, number];
     words[to + 3] = (r << 24) | (g << 16) | (b << 8) | Math.round(opacities[splat]! * 255);
@@ -78,13 +78,13 @@ function find_limits(values: Float32Array, members: Uint32Array, limits: Float32
 }
 
 // The number of the largest part in two bits, and the three others in ten each.
-function pack_turn(turns: Float32Array, from: number) {
+function pack_quat(quats: Float32Array, from: number) {
   let largest = 0;
   for (let i = 1; i < 4; ++i)
-    if (Math.abs(turns[from + i]!) > Math.abs(turns[from + largest]!)) largest = i;
-  const factor = (turns[from + largest]! < 0 ? -1 : 1) * Math.SQRT1_2;
+    if (Math.abs(quats[from + i]!) > Math.abs(quats[from + largest]!)) largest = i;
+  const factor = (quats[from + largest]! < 0 ? -1 : 1) * Math.SQRT1_2;
   let word = largest;
   for (let i = 0; i < 4; ++i)
-    if (i !== largest) word = (word << 10) | Math.round((turns[from + i]! * factor + 0.5) * 1023);
+    if (i !== largest) word = (word << 10) | Math.round((quats[from + i]! * factor + 0.5) * 1023);
   return word;
 }

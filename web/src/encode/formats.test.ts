@@ -47,15 +47,15 @@ function differences(from: Splats, back: Splats) {
     colours: most(3, from.colours, back.colours),
     opacities: most(1, from.opacities, back.opacities),
     harmonics: most(from.rest * 3, from.harmonics, back.harmonics) / 4096,
-    axes: most(9, axes(from.turns), axes(back.turns)),
+    axes: most(9, axes(from.quats), axes(back.quats)),
   };
 }
 
 // Where a splat's three axes point to, either way: both ends of one look the same.
-function axes(turns: Float32Array) {
-  const all = new Float32Array((turns.length / 4) * 9);
-  for (let i = 0; i < turns.length / 4; ++i) {
-    const [w, x, y, z] = turns.subarray(i * 4) as unknown as [number, number, number, number];
+function axes(quats: Float32Array) {
+  const all = new Float32Array((quats.length / 4) * 9);
+  for (let i = 0; i < quats.length / 4; ++i) {
+    const [w, x, y, z] = quats.subarray(i * 4) as unknown as [number, number, number, number];
     const matrix = [
       [1 - 2 * (y * y + z * z), 2 * (x * y + w * z), 2 * (x * z - w * y)],
       [2 * (x * y - w * z), 1 - 2 * (x * x + z * z), 2 * (y * z + w * x)],

@@ -10,7 +10,7 @@ import { harmonic_unit, type Splats, type Tell, type Write } from './splats';
 const entries_for = (splats: number) => Math.min(65536, 2 ** Math.floor(Math.log2(Math.max(splats, 2048)) - 1));
 
 export async function write_sog(splats: Splats, write: Write, tell: Tell) {
-  const { count, bands, rest, places, sizes, turns, colours, opacities, harmonics } = splats;
+  const { count, bands, rest, places, sizes, quats, colours, opacities, harmonics } = splats;
   const order = spatial_order(places);
   const width = Math.ceil(Math.sqrt(count) / 4) * 4;
   const height = Math.ceil(count / width / 4) * 4;
@@ -52,10 +52,10 @@ export async function write_sog(splats: Splats, write: Write, tell: Tell) {
       const from = splat * 4;
       let largest = 0;
       for (let i = 1; i < 4; ++i)
-        if (Math.abs(turns[from + i]!) > Math.abs(turns[from + largest]!)) largest = i;
-      const factor = (turns[from + largest]! < 0 ? -255 : 255) * Math.SQRT1_2;
+        if (Math.abs(quats[from + i]!) > Math.abs(quats[from + largest]!)) largest = i;
+      const factor = (quats[from + largest]! < 0 ? -255 : 255) * Math.SQRT1_2;
       pixels[to + 3] = 252 + largest;
-      for (let i = 0; i < 4; ++i) if (i !== largest) pixels[to++] = turns[from + i]! * factor + 127.5;
+      for (let i = 0; i < 4; ++i) if (i !== largest) pixels[to++] = quats[from + i]! * factor + 127.5;
     }),
   };
 

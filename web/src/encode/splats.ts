@@ -16,7 +16,7 @@ export interface Splats {
   rest: number; // coefficients that each colour channel has beyond the first
   places: Float32Array; // x y z
   sizes: Float32Array; // three logarithms
-  turns: Float32Array; // w x y z, of length 1
+  quats: Float32Array; // w x y z, of length 1
   colours: Float32Array; // the first coefficients
   opacities: Float32Array; // 0 to 1
   harmonics: Int16Array; // 1/4096 each; all of red, then of green, then of blue
@@ -28,11 +28,11 @@ export async function gather_splats(model: Pieces): Promise<Splats> {
   let splats!: Splats;
   await read_splats(model, ({ count, stride, bands, at }) => {
     const rest = (bands + 1) ** 2 - 1;
-    const [places, sizes, turns, colours, opacities] = [3, 3, 4, 3, 1].map(
+    const [places, sizes, quats, colours, opacities] = [3, 3, 4, 3, 1].map(
       (values) => new Float32Array(count * values),
     ) as [Float32Array, Float32Array, Float32Array, Float32Array, Float32Array];
     const harmonics = new Int16Array(count * rest * 3);
-    splats = { count, bands, rest, places, sizes, turns, colours, opacities, harmonics };
+    splats = { count, bands, rest, places, sizes, quats, colours, opacities, harmonics };
 
     const columns = (names: string) => Int32Array.from(names.split(' '), (name) => at[name]!);
     const place = columns('x y z');
@@ -51,10 +51,10 @@ export async function gather_splats(model: Pieces): Promise<Splats> {
         }
         const [a, b, c, d] = [block[from + w]!, block[from + x]!, block[from + y]!, block[from + z]!];
         const unit = 1 / (Math.sqrt(a * a + b * b + c * c + d * d) || 1);
-        turns[i * 4] = a * unit;
-        turns[i * 4 + 1] = b * unit;
-        turns[i * 4 + 2] = c * unit;
-        turns[i * 4 + 3] = d * unit;
+        quats[i * 4] = a * unit;
+        quats[i * 4 + 1] = b * unit;
+        quats[i * 4 + 2] = c * unit;
+        quats[i * 4 + 3] = d * unit;
         opacities[i] = 1 / (1 + Math.exp(-block[from + opacity]!));
         for (let k = 0, to = i * rest * 3; k < coefficients.length; ++k, ++to) {
           const value = Math.round(block[from + coefficients[k]!]! * harmonic_unit);

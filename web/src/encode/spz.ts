@@ -29,7 +29,7 @@ export function adjustment_for(places: Float32Array): Adjustment | null {
 }
 
 export async function write_spz(splats: Splats, write: Write, tell: Tell, adjustment?: Adjustment) {
-  const { count, bands, rest, places, sizes, turns, colours, opacities, harmonics } = splats;
+  const { count, bands, rest, places, sizes, quats, colours, opacities, harmonics } = splats;
   const { center, scale } = adjustment ?? { center: [0, 0, 0], scale: 1 };
   const order = spatial_order(places);
 
@@ -63,7 +63,7 @@ export async function write_spz(splats: Splats, write: Write, tell: Tell, adjust
       for (let i = 0; i < 3; ++i) bytes[to + i] = (sizes[splat * 3 + i]! + shrink + 10) * 16;
     });
     await write_each(order, 3, write, (splat, bytes, to) => {
-      const turn = turn_with_large_w(turns, splat * 4);
+      const turn = quat_with_large_w(quats, splat * 4);
       for (let i = 0; i < 3; ++i) bytes[to + i] = turn[i]! * 127.5 + 127.5;
     });
     // In fewer steps than a byte has, so that they pack well: 32 for the first band, 16 for the others.
@@ -82,8 +82,8 @@ export async function write_spz(splats: Splats, write: Write, tell: Tell, adjust
 
 // The file has x, y and z only. Readers compute w, which is far off where it is near 0. But a splat looks
 // the same after half a turn round any of its own axes, and one of these four turns has a w of 0.5 or more.
-function turn_with_large_w(turns: Float32Array, at: number): [number, number, number] {
-  const [w, x, y, z] = [turns[at]!, turns[at + 1]!, turns[at + 2]!, turns[at + 3]!];
+function quat_with_large_w(quats: Float32Array, at: number): [number, number, number] {
+  const [w, x, y, z] = [quats[at]!, quats[at + 1]!, quats[at + 2]!, quats[at + 3]!];
   const large = Math.max(Math.abs(w), Math.abs(x), Math.abs(y), Math.abs(z));
   if (large === Math.abs(w)) return w < 0 ? [-x, -y, -z] : [x, y, z];
   if (large === Math.abs(x)) return x > 0 ? [-w, -z, y] : [w, z, -y];
