@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "base/failure_name.h"
 #include "base/sqlite_retry.h"
 #include "base/text.h"
 #include "base/url.h"
@@ -37,7 +38,9 @@ std::optional<IoKind> io_kind_of(int code) {
 
 Error error_of(int code, const char* text) {
   const auto kind = io_kind_of(code & 0xff);
-  return kind ? Error::io(*kind, text) : Error::damaged(text);
+  if (!kind) return Error::damaged(text);
+  const Error error = Error::io(*kind, text);
+  return kind == IoKind::kWouldBlock ? named(FailureName::kDatabaseInUse, error) : error;
 }
 
 Error error_of(sqlite3* connection) {

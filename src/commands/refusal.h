@@ -1,5 +1,6 @@
 // What a page gets when its call is refused: a text, or an object with a code. Which of them is
-// decided by the kind of error that the command returns.
+// decided by the kind of error that the command returns. Below the message stands what the failure
+// is known by, so that explain_failure() can tell what it means.
 #pragma once
 
 #include "base/service_error.h"

@@ -4,7 +4,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
-#include "engines/failure_texts.h"
+#include "engines/engine_words.h"
 
 namespace torvane::engines {
 namespace {

@@ -1,9 +1,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "base/failure_name.h"
 #include "base/text.h"
 #include "engines/engine_failure_signals.h"
-#include "engines/failure_texts.h"
+#include "engines/engine_words.h"
 #include "engines/pipeline_error.h"
 #include "json/json.h"
 
@@ -128,10 +129,8 @@ TEST(PipelineErrors, AreClassifiedByEngineOrWords) {
   found = classify_pipeline_error(PipelineStage::kMatching, Error::message("database is locked"));
   EXPECT_EQ(found.failure_class, Class::kMapperStorage);
   EXPECT_TRUE(found.heuristic);
-  const Error no_better = Error::message(
-      "COLMAP initialization produced invalid camera parameters; bounded alternative "
-      "initializations did not produce a better valid reconstruction");
-  found = classify_pipeline_error(PipelineStage::kReconstructing, no_better);
+  found = classify_pipeline_error(PipelineStage::kReconstructing,
+                                  named(FailureName::kNoUsableModel, Error::message("x")));
   EXPECT_EQ(found.failure_class, Class::kMapperSource);
   found = classify_pipeline_error(PipelineStage::kProbingVideo, Error::message("no such file"));
   EXPECT_EQ(found.failure_class, std::nullopt);

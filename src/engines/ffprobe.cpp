@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "base/failure_name.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "engines/engine_step.h"
@@ -66,6 +67,10 @@ std::unexpected<Error> invalid(std::string text) {
   return fail(Error::of(Error::Kind::kInvalidVideo, std::move(text)));
 }
 
+std::unexpected<Error> unreadable(std::string text) {
+  return fail(named(FailureName::kUnreadableVideo, invalid(std::move(text)).error()));
+}
+
 // "30000/1001"
 std::optional<double> fraction(const std::optional<std::string>& text) {
   if (!text) return std::nullopt;
@@ -106,8 +111,10 @@ Error failed_run(const process::EngineProcessOutput& output, const Path& ffprobe
   const std::string tail = process_output_tail(output);
   if (output.termination.exit_code == kNotRunnable)
     return Error::engine_start(shown(ffprobe), "缺少运行所需的共享库（退出码 127）\n" + tail);
-  return Error::message(fmt::format("FFprobe 视频分析失败，退出码 {}，引擎 {}\n{}",
-                                    output.termination.exit_code_text(), shown(ffprobe), tail));
+  return named(
+      FailureName::kUnreadableVideo,
+      Error::message(fmt::format("FFprobe 视频分析失败，退出码 {}，引擎 {}\n{}",
+                                 output.termination.exit_code_text(), shown(ffprobe), tail)));
 }
 
 Result<VideoProbe> check_ffprobe_output(const process::EngineProcessOutput& output,
@@ -128,13 +135,14 @@ Result<VideoProbe> check_ffprobe_output(const process::EngineProcessOutput& outp
 
 Result<VideoInfo> validate_video_info(std::string_view report) {
   const ProbeDocument document = TRY(json::read<ProbeDocument>(report));
-  if (document.streams.empty()) return invalid("文件中没有视频轨道");
+  if (document.streams.empty()) return unreadable("文件中没有视频轨道");
   const ProbeStream& stream = document.streams.front();
 
   const auto duration = document.format && document.format->duration
                             ? parse_number<double>(*document.format->duration)
                             : std::nullopt;
-  if (!duration || !std::isfinite(*duration) || *duration <= 0) return invalid("无法读取视频时长");
+  if (!duration || !std::isfinite(*duration) || *duration <= 0)
+    return unreadable("无法读取视频时长");
   if (*duration < 0.25) return invalid("视频太短，至少需要 0.25 秒");
   if (stream.width.value_or(0) == 0) return invalid("视频宽度无效");
   if (stream.height.value_or(0) == 0) return invalid("视频高度无效");

@@ -1,6 +1,7 @@
 #include "engines/pipeline_error.h"
 
-#include "engines/failure_texts.h"
+#include "base/failure_name.h"
+#include "engines/engine_words.h"
 #include "json/json.h"
 
 namespace torvane::engines {
@@ -104,6 +105,8 @@ JSON_RECORD(SafePipelineError, required("code", &SafePipelineError::code),
 PipelineFailureClass classify_pipeline_error(PipelineStage stage, const Error& error) {
   if (const EngineFailure* failure = error.engine_failure())
     return {failure->failure_class, failure->engine, failure->heuristic};
+  if (is_named(error, FailureName::kNoUsableModel))
+    return {FailureClass::kMapperSource, PipelineEngine::kColmap, true};
   const auto guessed = class_of_text(stage, error.detail());
   return {guessed, engine_of(stage), guessed.has_value()};
 }

@@ -1,5 +1,6 @@
 #include "imports/gaussian_imports.h"
 
+#include "base/failure_name.h"
 #include "base/text.h"
 #include "imports/model_files.h"
 #include "platform/files.h"
@@ -133,7 +134,11 @@ Result<BegunImport> GaussianImports::begin(const BeginGaussianImportRequest& req
   std::lock_guard lock(mutex_);
   if (session_) return fail("已有 Gaussian 导入正在进行");
   const auto no_generations = hold_generations_();
-  if (!no_generations) return fail(no_generations.error().message);
+  if (!no_generations) {
+    const ServiceError& refusal = no_generations.error();
+    if (refusal.code != "TASK_BUSY") return fail(refusal.message);
+    return fail(FailureName::kGenerationRuns, refusal.message);
+  }
   forget_old(probes_);
   const auto probe = probes_.find(request.probe_id);
   if (probe == probes_.end()) return fail("导入分析已失效，请重新选择模型");

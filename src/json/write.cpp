@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/failure_name.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "json/json.h"
@@ -110,7 +111,8 @@ Result<> Writer::write(const Type& type, const void* value, bool null_allowed) {
       string(as<std::string>(value));
       return {};
     case Kind::kPath:
-      if (!is_utf8(as<Path>(value).native())) return fail("path contains invalid UTF-8 characters");
+      if (!is_utf8(as<Path>(value).native()))
+        return fail(FailureName::kUnreadableName, "path contains invalid UTF-8 characters");
       string(as<Path>(value).native());
       return {};
     case Kind::kUuid:

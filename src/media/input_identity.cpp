@@ -1,5 +1,6 @@
 #include "media/input_identity.h"
 
+#include "base/failure_name.h"
 #include "base/sha256.h"
 #include "media/image_listing.h"
 #include "platform/files.h"
@@ -27,6 +28,9 @@ Result<std::string> compute_image_folder_identity(const Path& folder) {
   return compute_files_identity("folder", TRY(read_dir_sorted(real)));
 }
 
-Error material_changed_error() { return Error::message("素材文件已发生变化，请重新分析后再生成"); }
+Error material_changed_error() {
+  return named(FailureName::kChangedCaptures,
+               Error::message("素材文件已发生变化，请重新分析后再生成"));
+}
 
 }  // namespace torvane::media

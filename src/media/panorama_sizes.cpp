@@ -2,6 +2,7 @@
 
 #include <limits>
 
+#include "base/failure_name.h"
 #include "media/pictures/cube_faces.h"
 #include "media/pictures/picture_segments.h"
 
@@ -37,8 +38,7 @@ size_t panoramas_at_once(PictureSize size) {
 
 Result<> check_panorama_size(PictureSize size) {
   if (uint64_t{size.width} * size.height <= kPictureMemoryLimit / 4) return {};
-  return fail(Error::message("全景图片超出处理预算，请减少图片数量或降低档位。")
-                  .with_context("found=unusable_captures"));
+  return fail(FailureName::kUnusableCaptures, "全景图片超出处理预算，请减少图片数量或降低档位。");
 }
 
 Result<> check_panorama_plan(const PanoramaCheckpoint& plan, uint64_t count) {

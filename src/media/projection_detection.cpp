@@ -1,5 +1,6 @@
 #include "media/projection_detection.h"
 
+#include "base/failure_name.h"
 #include "json/record.h"
 
 namespace torvane::media {
@@ -16,8 +17,7 @@ Result<VideoProjection> resolve_input_projection_choice(VideoProjection choice,
                                                         const ProjectionDetection& detection) {
   switch (choice) {
     case VideoProjection::kPerspective:
-      if (detection.confirmed_erp)
-        return fail(Error::message("INPUT_CHANGED").with_context("found=panorama"));
+      if (detection.confirmed_erp) return fail(FailureName::kPanorama, "INPUT_CHANGED");
       return VideoProjection::kPerspective;
     case VideoProjection::kEquirectangular:
       if (!detection.supported_erp)
@@ -29,7 +29,7 @@ Result<VideoProjection> resolve_input_projection_choice(VideoProjection choice,
       break;
   }
   if (detection.requires_choice)
-    return fail(Error::message("CONFIRMATION_REQUIRED").with_context("question=input_projection"));
+    return fail(FailureName::kInputProjection, "CONFIRMATION_REQUIRED");
   return detection.confirmed_erp ? VideoProjection::kEquirectangular
                                  : VideoProjection::kPerspective;
 }

@@ -3,6 +3,7 @@
 #include "media/image_listing.h"
 #include "media/pictures/orientation.h"
 #include "media/pictures/picture_codec.h"
+#include "media/pictures/picture_error.h"
 #include "media/pictures/png_codec.h"
 #include "media/pictures/resize.h"
 #include "phone_link/capture_view.h"
@@ -58,7 +59,8 @@ Result<> cut_out_photos(const OnnxNetwork& network, const ModelLock& lock, const
       if (auto photo = read_upright(file)) {
         TRY(cut_out(network, lock, *std::move(photo), output));
       } else if (damaged) {
-        damaged = fail(fmt::format("图片解码失败 {}：{}", shown(file), photo.error().detail()));
+        damaged = fail(media::picture_error(FailureName::kDamagedPicture, "图片解码失败", file,
+                                            photo.error()));
       }
     }
     progress.tell("photos", i + 1, photos.size());

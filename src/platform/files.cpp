@@ -1,5 +1,7 @@
 #include "platform/files.h"
 
+#include "base/failure_name.h"
+
 #include <fcntl.h>
 #include <linux/fs.h>
 #include <sys/ioctl.h>
@@ -102,7 +104,7 @@ Error in_missing_folder(const Error& error) {
   const bool told = !error.context().empty();
   return told || error.io_kind() != IoKind::kPermissionDenied
              ? error
-             : error.with_context("found=no_folder");
+             : named(FailureName::kNoFolder, error);
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "project/catalog.h"
 
+#include "base/failure_name.h"
 #include "project/document.h"
 #include "project/folders.h"
 
@@ -32,7 +33,7 @@ Result<std::vector<ProjectIndexEntry>> load_project_index() {
 Result<ProjectIndexEntry> find_index_entry(const Uuid& id) {
   const auto entries = TRY(load_project_index());
   const auto entry = std::ranges::find(entries, id, &ProjectIndexEntry::id);
-  if (entry == entries.end()) return fail("项目索引中不存在该项目");
+  if (entry == entries.end()) return fail(FailureName::kUnknownProject, "项目索引中不存在该项目");
   return *entry;
 }
 

@@ -1,5 +1,7 @@
 #include "project/project_model.h"
 
+#include "base/failure_name.h"
+
 namespace torvane::project {
 namespace {
 
@@ -49,7 +51,8 @@ Result<PreviewModel> resolve_preview_model(const Uuid& id) {
   if (is_used_in_place(metadata)) {
     const ExternalFileFingerprint& recorded = metadata.imported->source_fingerprint;
     if (!external_source_is_unchanged(*metadata.imported))
-      return fail("外部 Gaussian 源文件不可用或已发生变化，请重新定位文件");
+      return fail(FailureName::kLostImport,
+                  "外部 Gaussian 源文件不可用或已发生变化，请重新定位文件");
     external = ExternalSource{model, {recorded.file_size, recorded.modified_ms}};
   } else {
     if (!is_file_inside(model, project.folder)) return fail("项目模型路径无效");

@@ -3,8 +3,8 @@
 #include <cerrno>
 
 #include "base/engine_failure.h"
-#include "base/text.h"
-#include "engines/failure_texts.h"
+#include "base/failure_name.h"
+#include "engines/engine_words.h"
 
 namespace torvane::statistics {
 namespace {
@@ -33,13 +33,15 @@ FailureKind kind_of_stage(std::optional<Stage> stage) {
   }
 }
 
-FailureKind kind_of_message(const std::string& message, std::optional<Stage> stage) {
-  const std::string lower = lower_ascii(message);
+// Of an error that is no engine's, though it may tell an engine's words.
+FailureKind kind_of_message(const Error& error, std::optional<Stage> stage) {
+  const std::string& message = error.detail();
+  if (is_named(error, FailureName::kNoUsableModel) ||
+      is_named(error, FailureName::kUnconnectedCaptures))
+    return kLowRegisteredImages;
   if (stage == Stage::kTrainingSplats && engines::is_trainer_out_of_memory_text(message))
     return kBrushOutOfMemory;
-  if (lower.contains("no space") || lower.contains("disk full") || message.contains("磁盘空间"))
-    return kDiskSpaceLow;
-  if (message.contains("低于 50%") || message.contains("注册率过低")) return kLowRegisteredImages;
+  if (engines::is_disk_full_text(message)) return kDiskSpaceLow;
   return kind_of_stage(stage);
 }
 
@@ -50,9 +52,8 @@ FailureKind kind_of_engine_failure(const EngineFailure& failure) {
   }
   if (failure.failure_class == FailureClass::kBrushDeviceLost) return kBrushDeviceLost;
   if (failure.failure_class == FailureClass::kBrushOutOfMemory) return kBrushOutOfMemory;
-  const std::string lower = lower_ascii(failure.detail);
   if (failure.failure_class == FailureClass::kMapperStorage &&
-      (lower.contains("disk full") || lower.contains("no space left")))
+      engines::is_disk_full_text(failure.detail))
     return kDiskSpaceLow;
   if (failure.engine == PipelineEngine::kBrush) return kBrushFailed;
   if (failure.engine != PipelineEngine::kColmap) return kUnknown;
@@ -79,7 +80,7 @@ std::optional<FailureKind> classify_failure(const Error& error, std::optional<St
     case Error::Kind::kProcessFailed:
     case Error::Kind::kDamaged:
     case Error::Kind::kEngineTimeout:
-      return kind_of_message(error.detail(), stage);
+      return kind_of_message(error, stage);
     case Error::Kind::kColmapAttempt:
       return kind_of_engine_failure(*error.engine_failure());
     case Error::Kind::kIo:

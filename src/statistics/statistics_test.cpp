@@ -2,7 +2,9 @@
 
 #include "base/engine_failure.h"
 #include "net/test_server.h"
+#include "pipeline/reshoot/connection_proof.h"
 #include "project/document.h"
+#include "reconstruction/colmap/registration.h"
 #include "statistics/failure_kind.h"
 #include "statistics/run_statistics.h"
 #include "tasks/test_tasks.h"
@@ -182,7 +184,9 @@ TEST(FailureKinds, AreFoundByKindWordsAndStage) {
       {Error::of(Error::Kind::kInvalidVideo), Stage::kProbingVideo, FailureKind::kInvalidInput},
       {Error::message("DISK FULL"), Stage::kMatching, FailureKind::kDiskSpaceLow},
       {Error::message("x"), Stage::kMatching, FailureKind::kColmapMatchingFailed},
-      {Error::message("注册率 40%：低于 50%"), Stage::kExporting,
+      {reconstruction::no_usable_sparse_model_error().error(), Stage::kValidatingReconstruction,
+       FailureKind::kLowRegisteredImages},
+      {pipeline::captures_not_joined_error().error(), Stage::kValidatingReconstruction,
        FailureKind::kLowRegisteredImages},
       {Error::io(EIO), Stage::kMatching, FailureKind::kIoFailed},
       {Error::unparsable("x"), Stage::kMatching, FailureKind::kUnknown},

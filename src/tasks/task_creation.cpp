@@ -38,7 +38,9 @@ ServiceResult<Value> normal_parameters(const RequestParameters& request) {
 ServiceResult<ProjectInputType> check_input_path(const Path& path) {
   if (platform::is_folder(path)) return ProjectInputType::kImages;
   if (!media::is_supported_video_file(path))
-    return fail("INVALID_INPUT", "仅支持 MP4/MOV 或图片目录");
+    return fail(
+        "INVALID_INPUT",
+        named(FailureName::kUnusableFile, Error::message("仅支持 MP4/MOV 或图片目录")).about(path));
   return ProjectInputType::kVideo;
 }
 
@@ -63,7 +65,7 @@ ServiceResult<std::optional<pipeline::ReshootRequest>> requested_reshoot(const V
   const auto project = TRY(read_member<Uuid>(parameters, "source_project_id"));
   if (!project) return std::nullopt;
   auto options = TRY(read_member<pipeline::ReshootOptions>(parameters, "reshootOptions"));
-  if (!options) return std::unexpected(pipeline::unanswered("model_condition").error());
+  if (!options) return std::unexpected(pipeline::unanswered(FailureName::kModelCondition).error());
   return pipeline::ReshootRequest{*project, *std::move(options)};
 }
 
@@ -75,7 +77,10 @@ ServiceResult<TaskRecord> new_task(const TaskRequest& request, const Value& norm
   TRY(set_request_image_preparation_version(parameters, kImagePreparationVersion));
 
   const auto input_path = platform::real_path(request.input_path);
-  if (!input_path) return fail("INVALID_PATH", "本地输入不存在或不可访问");
+  if (!input_path)
+    return fail("INVALID_PATH",
+                with_cause(input_path.error(), Error::message("本地输入不存在或不可访问"))
+                    .about(request.input_path));
   const auto reshoot = TRY(requested_reshoot(*parameters));
   auto inputs = TRY(read_member<GenerationInputs>(*parameters, "inputs"));
   TRY(caller.check(inputs.value_or(pipeline::single_input(*input_path))));

@@ -1,9 +1,10 @@
 #include "tasks/task_failure.h"
 
-#include <cerrno>
 #include <csignal>
 
+#include "base/failure_name.h"
 #include "base/text.h"
+#include "engines/engine_words.h"
 #include "engines/pipeline_error.h"
 #include "json/json.h"
 #include "pipeline/inputs/input_paths.h"
@@ -25,13 +26,14 @@ std::string without_introduction(std::string text) {
 
 // Engines that lack space say so in many ways, or not at all.
 bool lacks_space(const Error& error, const TaskRecord& task) {
-  if (const EngineFailure* failure = error.engine_failure())
-    for (const std::string_view words : {"No space left on device", "disk is full"})
-      if (failure->detail.contains(words)) return true;
+  const EngineFailure* failure = error.engine_failure();
+  if (failure && engines::is_disk_full_text(failure->detail)) return true;
   // COLMAP may end well, without the pictures for which there was no room.
   constexpr uint64_t kLittle = 10'000'000;
   std::error_code unknown;
-  return task.project_path && !error.context_value("found") &&
+  const bool lies_in_captures = is_named(error, FailureName::kUnusableCaptures) ||
+                                is_named(error, FailureName::kUnconnectedCaptures);
+  return task.project_path && !lies_in_captures &&
          std::filesystem::space(*task.project_path, unknown).available < kLittle;
 }
 
@@ -70,20 +72,19 @@ bool has_lost_project(const TaskRecord& task) {
 // What the message leaves out and a person needs, each on a line of its own below it.
 std::string facts(const Error& error, const TaskRecord& task) {
   if (has_lost_project(task))
-    return fmt::format("\npath={}\n{}", shown(*task.project_path), Error::io(ENOENT).detail());
+    return fmt::format("\npath={}\n{}{}", shown(*task.project_path), kNameKey,
+                       name_of(IoKind::kNotFound));
   std::string told;
+  const auto add = [&](std::string_view name) { told += fmt::format("\n{}{}", kNameKey, name); };
   if (!error.file().empty()) told += "\npath=" + shown(users_file(error.file(), task));
-  if (const auto found = error.context_value("found")) told += fmt::format("\nfound={}", *found);
+  for (const std::string_view name : names_of(error)) add(name);
   // Engines write none of these, whatever the message says.
   if (error.kind() == Error::Kind::kUnparsableOutput && error.file().extension() == ".json")
-    told += "\ndamaged document";
-  // SQLite, for one, has its own words for what the system calls otherwise.
-  if (const auto kind = error.io_kind(); kind && !error.os_error() && kind != IoKind::kOther)
-    told += fmt::format("\n{}", name_of(*kind));
-  if (was_killed(error)) told += "\nfound=killed_engine";
-  if (lacks_space(error, task)) told += '\n' + Error::io(ENOSPC).detail();
-  if (error.engine_failure() && error.engine_failure()->detail.contains("database is locked"))
-    told += "\ndatabase is locked";
+    add(name_of(FailureName::kDamagedDocument));
+  if (was_killed(error)) add(name_of(FailureName::kKilledEngine));
+  if (lacks_space(error, task)) add(name_of(IoKind::kStorageFull));
+  if (error.engine_failure() && engines::is_database_locked_text(error.engine_failure()->detail))
+    add(name_of(FailureName::kDatabaseInUse));
   return told;
 }
 

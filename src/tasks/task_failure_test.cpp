@@ -4,6 +4,7 @@
 
 #include <csignal>
 
+#include "base/failure_name.h"
 #include "json/json.h"
 #include "pipeline/inputs/input_paths.h"
 #include "platform/files.h"
@@ -38,8 +39,9 @@ TEST(TaskFailure, NamesTheUsersOwnFile) {
                                          {project / "gone.jpg", project},
                                          {photos, photos}};
   for (const auto& [file, told] : files)
-    EXPECT_EQ(describe_failure(Error::io(EACCES, file), task).message,
-              "文件读写失败：Permission denied\npath=" + told.native());
+    EXPECT_EQ(
+        describe_failure(Error::io(EACCES, file), task).message,
+        "文件读写失败：Permission denied\npath=" + told.native() + "\nfound=PermissionDenied");
 
   const auto damaged = describe_failure(Error::unparsable("x").about(project / "state.json"), task);
   EXPECT_EQ(wording::explain({.code = damaged.code, .message = damaged.message},
@@ -74,7 +76,7 @@ TEST(TaskFailure, KeepsWhatHelps) {
       {Error::engine_failed(killed),
        "The system has ended an engine, most likely because memory ran out.",
        {kContinue, kNewCapture, kShowLog}},
-      {Error::message("图片之间没有足够的重叠").with_context("found=unusable_captures"),
+      {named(FailureName::kUnusableCaptures, Error::message("图片之间没有足够的重叠")),
        "图片之间没有足够的重叠.",
        {kNewCapture}},
       {Error::message("INPUT_CHANGED: x").about("/a/garden.mp4"),

@@ -1,5 +1,6 @@
 // From a saved task to a run that works: everything that it depends on is looked at again, and
 // nothing has changed when it is refused.
+#include "base/failure_name.h"
 #include "base/threads.h"
 #include "json/json.h"
 #include "pipeline/inputs/input_paths.h"
@@ -70,7 +71,7 @@ ServiceResult<> look_up_project(const Uuid& id) {
     return {};
   }();
   if (found) return {};
-  if (found.error().detail() == "项目索引中不存在该项目")
+  if (is_named(found.error(), FailureName::kUnknownProject))
     return fail("TASK_NOT_FOUND", "项目任务不存在");
   return std::unexpected(run_failure_error(found.error(), std::nullopt, std::nullopt));
 }

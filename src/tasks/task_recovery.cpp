@@ -96,8 +96,7 @@ Result<bool> repair(TaskRecord& task) {
     }
     if (output.state != PublishedState::kNone) {
       log::warning("tasks", "Committed publication artifact is unavailable: task {}: {}",
-                   task.task_id.text(),
-                   output.mismatch.empty() ? "final.ply is missing" : output.mismatch);
+                   task.task_id.text(), output.failure->text());
       lose_model(task, kLostModel);
       return false;
     }

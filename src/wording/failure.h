@@ -7,7 +7,8 @@
 //   // "Perhaps it was moved, renamed or deleted, or its drive isn't connected. Put it back, then
 //   ..."
 //
-// A new failure that people meet gets a line in failure.cpp; until then they read its own text.
+// A new failure that people meet gets a name (base/failure_name.h) and its lines in failure.cpp;
+// until then they read its own text.
 #pragma once
 
 #include <optional>
@@ -46,12 +47,16 @@ struct Failure {
   static const json::Type& json();  // {code, sentence, nextStep, actions, file, details}
 };
 
-// A failure as records keep it. The message may have facts below it, each on a line: "path=...".
+// A failure as records keep it and refused calls tell it. What else is known of it stands below the
+// message, each fact on a line: "path=...", "found=..." (base/failure_name.h).
 struct StoredFailure {
   std::string code;
   std::string message;
   std::optional<std::string> classification = {};  // name of a FailureClass
 };
+
+// An error's text for those who get nothing but a text, with these facts.
+std::string text_with_facts(std::string text, const Error& error);
 
 Failure explain(const StoredFailure& failure, Language language);
 Failure explain(const Error& error, Language language);

@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "base/engine_failure.h"
+#include "base/failure_name.h"
 #include "json/json.h"
 #include "wording/failure.h"
 #include "wording/template.h"
@@ -73,24 +74,25 @@ TEST(Failure, SaysWhatWhichFileAndWhatNext) {
       {Error::io(ENOSPC).with_context("io_substep=write\npath=/models"),
        "The disk is full: /models\nFree some space, then try again.",
        "磁盘已满：/models\n请腾出一些空间，然后再试一次。"},
-      {Error::message("图片解码失败 /a/IMG_1.jpg：bad"),
+      {named(FailureName::kDamagedPicture, Error::message("bad")).about("/a/IMG_1.jpg"),
        "This picture is damaged: /a/IMG_1.jpg\nCopy it again or remove it, then try again.",
        "这张图片已损坏：/a/IMG_1.jpg\n请重新复制或移除它，然后再试一次。"},
-      {Error::message("无法读取图片头 /a/IMG_1.jpg：Permission denied"),
+      {with_cause(Error::io(EACCES), named(FailureName::kUnreadablePicture, Error::message("x")))
+           .about("/a/IMG_1.jpg"),
        "You have no permission for this file or folder: /a/IMG_1.jpg\nChange the permissions in "
        "the "
        "file manager, or choose another folder, then try again.",
        "没有读写这个文件或文件夹的权限：/a/"
        "IMG_1.jpg\n请在文件管理器中更改权限，或选择另一个文件夹，"
        "然后再试一次。"},
-      {Error::io(EACCES, "/media/ann/disk").with_context("found=no_folder"),
+      {named(FailureName::kNoFolder, Error::io(EACCES, "/media/ann/disk")),
        "This folder isn't there, and you have no permission to make it: /media/ann/disk\nConnect "
        "the "
        "drive that it is on, or choose another folder, then try again.",
        "这个文件夹不存在，也没有权限新建它：/media/ann/"
        "disk\n请连接它所在的磁盘，或选择另一个文件夹，"
        "然后再试一次。"},
-      {Error::message("path contains invalid UTF-8 characters").with_context("path=/a/caf?"),
+      {named(FailureName::kUnreadableName, Error::message("x")).with_context("path=/a/caf?"),
        "This name has characters that can't be read: /a/caf?\nRename it, then try again.",
        "这个名称含有无法识别的字符：/a/caf?\n请重命名，然后再试一次。"},
       {Error::io(EROFS, "/a/.photos"),
@@ -114,11 +116,11 @@ TEST(Failure, SaysWhatWhichFileAndWhatNext) {
        "程序自己的一个文件已损坏：/a/.cli-task-records/"
        "tasks.json\n请把它移到别处，然后再试一次。已有的模型不受影"
        "响。"},
-      {Error::message("已有任务正在运行").with_context("path=/models/.cli-task-records"),
+      {Error::message("TASK_BUSY: x").with_context("path=/models/.cli-task-records"),
        "Another model is being made.\nThis one can begin when that has ended.",
        "正在生成另一个模型。\n完成后才能开始这一个。"},
       // Its own words say what to do.
-      {Error::message("图片太不同。请重新拍摄。").with_context("found=unusable_captures"),
+      {named(FailureName::kUnusableCaptures, Error::message("图片太不同。请重新拍摄。")),
        "图片太不同。请重新拍摄.", "图片太不同。请重新拍摄。"},
       {Error::engine_failed(memory),
        "The graphics card ran out of memory.\nClose other programs that use it, then try again, or "
@@ -127,8 +129,7 @@ TEST(Failure, SaysWhatWhichFileAndWhatNext) {
       // What has no explanation of its own is at least in the right language.
       {Error::message("项目模型路径无效").about("/a"),
        "The project names a model outside its own folder: /a", "项目模型路径无效：/a"},
-      {Error::message(
-           "旧任务的历史参数或初始化数据不完整，无法安全继续。原项目和已有结果保持不变。"),
+      {named(FailureName::kIncompleteHistory, Error::message("x")),
        "What the earlier run has left is incomplete, so it can't be continued safely. All that was "
        "there is unchanged.\nRestore it from a backup, or make the model again.",
        "旧任务的历史参数或初始化数据不完整，无法安全继续。原项目和已有结果保持不变。\n"
@@ -139,6 +140,16 @@ TEST(Failure, SaysWhatWhichFileAndWhatNext) {
   for (const auto& [error, english, chinese] : cases) {
     EXPECT_EQ(explain(error, kEnglish).text(), english);
     EXPECT_EQ(explain(error, kChinese).text(), chinese);
+  }
+}
+
+TEST(Failure, EveryNameHasAnExplanation) {
+  for (const std::string_view name : enum_names(FailureName())) {
+    const StoredFailure kept{.code = "", .message = fmt::format("x\nfound={}", name)};
+    const Failure told = explain(kept, kEnglish);
+    const bool only_recognised = name == "damaged_edits" || name == "lost_import" ||
+                                 name == "export_runs" || name == "unusable_captures";
+    EXPECT_EQ(told.sentence == "x.", only_recognised) << name;
   }
 }
 

@@ -156,7 +156,7 @@ test('who tidies while an export reads the model is told to wait, and it is done
         if (why) refusals.apply_gaussian_cleanup = why;
         else delete refusals.apply_gaussian_cleanup;
       }, why);
-    await refuse('已有导出正在进行');
+    await refuse('已有导出正在进行\nfound=export_runs');
     await page.keyboard.press('t');
     await page.getByText('Normal').click();
     await page.getByText('Tidying when the export is done.').waitFor();

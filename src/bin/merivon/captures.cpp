@@ -1,5 +1,6 @@
 #include "bin/merivon/captures.h"
 
+#include "base/failure_name.h"
 #include "json/json.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/inputs/request_validation.h"
@@ -16,7 +17,11 @@ using pipeline::MaterialInputs;
 Result<GenerationInputs> read_manifest(const Path& manifest) {
   auto inputs = json::read<GenerationInputs>(TRY(platform::read_file(manifest)));
   if (inputs) return inputs;
-  return fail(fmt::format("素材清单有误（{}）：{}", inputs.error().detail(), shown(manifest)));
+  const std::string& wrong = inputs.error().detail();
+  return fail(named(FailureName::kUnreadableList,
+                    Error::message(fmt::format("素材清单有误（{}）：{}", wrong, shown(manifest)))
+                        .with_advice("请更正它，然后再试一次：" + wrong)
+                        .about(manifest)));
 }
 
 Result<GenerationInputs> named_inputs(const Generate& request) {
@@ -56,16 +61,15 @@ void take_answers(MaterialInput& material, const Generate& request) {
 
 // The option that answers what a refusal asks.
 std::string_view answer_to(const Error& refusal) {
-  const auto question = refusal.context_value("question");
-  if (question == "small_images")
+  if (is_named(refusal, FailureName::kSmallImages))
     return "Fewer than 30 pictures seldom make a good model; --accept-small-image-warning takes "
            "them as they are.";
-  if (question == "image_order")
+  if (is_named(refusal, FailureName::kImageOrder))
     return "Say with --image-order whether these pictures were taken one after another "
            "(sequential) or not (exhaustive, which takes longer).";
-  if (refusal.context_value("found") == "panorama")
+  if (is_named(refusal, FailureName::kPanorama))
     return "Leave --video-projection away, or say equirectangular.";
-  if (question == "input_projection")
+  if (is_named(refusal, FailureName::kInputProjection))
     return "Say with --video-projection whether this is a 360° panorama (equirectangular) or not "
            "(perspective).";
   return "";

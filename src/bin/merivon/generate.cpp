@@ -97,8 +97,12 @@ Result<TaskRecord> run_task(const tasks::TaskRequest& request, const std::string
 
 Error failure_of(const TaskRecord& task, const Console& console) {
   if (console.run.cancel.cancelled()) return Error::cancelled();
-  if (task.error) return Error::message(task.error->message);
-  return Error::message(fmt::format("Task {}", name_of(task.status)));
+  if (!task.error) return Error::message(fmt::format("Task {}", name_of(task.status)));
+  // Its facts stand below the message.
+  const std::string& told = task.error->message;
+  const size_t end = std::min(told.find('\n'), told.size());
+  const Error error = Error::message(told.substr(0, end));
+  return end == told.size() ? error : error.with_context(told.substr(end + 1));
 }
 
 // Engines that lack space say so in many ways, or not at all.

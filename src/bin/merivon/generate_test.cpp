@@ -72,7 +72,8 @@ TEST_F(Generate, RefusalsNameTheOptionThatAnswersThem) {
       {{"--colmap-model", "a", "--images", "b"}, no_colmap},
       {{"colmap/0"}, no_colmap},
       {{"enough", "enough"}, "素材存在重复输入"},
-      {{"enough", "empty"}, "2张图片。\npath=" + (folder / "empty").native() + "\n"},
+      {{"enough", "empty"},
+       "2张图片。\nfound=too_few_pictures\npath=" + (folder / "empty").native() + "\n"},
       {{"enough", "--frame-sampling-fps", "0.01"}, "Invalid generation policy"},
       {{"enough", "--gpu", "x"}, "外部进程执行失败：GPU_SELECTION_UNAVAILABLE\n"},
       {{"few"}, "--accept-small-image-warning"},
@@ -82,7 +83,8 @@ TEST_F(Generate, RefusalsNameTheOptionThatAnswersThem) {
        "source\n"},
       {{"enough", "--source-project", "98d17f0b-eac3-45e5-966e-cd39d3a4cabc", "--camera-relation",
         "same"},
-       "项目索引中不存在该项目\nsource project 98d17f0b-eac3-45e5-966e-cd39d3a4cabc"},
+       "项目索引中不存在该项目\nfound=unknown_project\nsource project "
+       "98d17f0b-eac3-45e5-966e-cd39d3a4cabc"},
   };
   for (const auto& [arguments, error] : cases) {
     const Outcome outcome = generate(arguments);
@@ -158,8 +160,9 @@ TEST_F(Generate, TheUserChoosesAmongGraphicsCards) {
   EXPECT_EQ(
       generate({"photos"}).errors,
       fmt::format("外部进程执行失败：CONFIRMATION_REQUIRED: multiple GPUs are available; pass "
-                  "--gpu <device-id>. Options: {} (A) [recommended], {} (B)\n",
-                  id_a, id_b));
+                  "--gpu <device-id>. Options: {} (A) [recommended], {} (B)\n"
+                  "--gpu takes one of these: {} (A) [recommended], {} (B)\nfound=several_cards\n",
+                  id_a, id_b, id_a, id_b));
   const auto selected = [&](std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), "photos");
     const json::Value found = inspected(arguments);

@@ -1,5 +1,6 @@
 #include "bin/merivon/gpu_choice.h"
 
+#include "base/failure_name.h"
 #include "base/text.h"
 #include "engines/graphics_cards/gpu_selection.h"
 #include "project/default_gpu.h"
@@ -39,9 +40,11 @@ Result<std::optional<GpuSelection>> choose_gpu(const std::optional<std::string>&
 Result<GpuSelection> require_gpu(const std::optional<GpuSelection>& choice,
                                  const process::GpuDeviceList& cards) {
   if (choice) return *choice;
-  return fail(
-      "CONFIRMATION_REQUIRED: multiple GPUs are available; pass --gpu <device-id>. Options: " +
-      options(cards));
+  return fail(named(FailureName::kSeveralCards,
+                    Error::message("CONFIRMATION_REQUIRED: multiple GPUs are available; pass --gpu "
+                                   "<device-id>. Options: " +
+                                   options(cards))
+                        .with_advice("--gpu takes one of these: " + options(cards))));
 }
 
 }  // namespace torvane::merivon

@@ -1,5 +1,6 @@
 #include "bin/merivon/reshoot.h"
 
+#include "base/failure_name.h"
 #include "base/text.h"
 #include "pipeline/reshoot/source/new_project.h"
 #include "project/project_documents.h"
@@ -13,7 +14,7 @@ bool has_camera_relation(const pipeline::MaterialInput& capture) {
 }
 
 // "--camera-relation same: Same", a line for each answer, in the words in which the window asks.
-Error unanswered(std::string_view option, std::string_view question,
+Error unanswered(FailureName name, std::string_view option, std::string_view question,
                  std::span<const std::string_view> answers, std::string_view message) {
   std::vector<std::string> lines;
   for (const std::string_view answer : answers) {
@@ -21,7 +22,7 @@ Error unanswered(std::string_view option, std::string_view question,
     lines.push_back(
         fmt::format("{} {}: {}", option, answer, wording::localized_text(key, 0).english));
   }
-  return Error::message(std::string(message)).with_advice(join(lines, "\n"));
+  return named(name, Error::message(std::string(message)).with_advice(join(lines, "\n")));
 }
 
 // The user knows the project by its folder.
@@ -36,7 +37,8 @@ Result<Reshoot> prepare_reshoot(const Generate& request, const Captures& capture
                                 const Console& console) {
   if (!request.source_project) return Reshoot();
   if (!std::ranges::all_of(captures.materials.items, has_camera_relation))
-    return fail(unanswered("--camera-relation", "reshoot.camera", enum_names(CameraRelation()),
+    return fail(unanswered(FailureName::kCameraRelation, "--camera-relation", "reshoot.camera",
+                           enum_names(CameraRelation()),
                            "CONFIRMATION_REQUIRED: --camera-relation is required for every "
                            "ordinary source"));
   console.run.report({.message = "Looking at the finished project"});
@@ -47,7 +49,7 @@ Result<Reshoot> prepare_reshoot(const Generate& request, const Captures& capture
   pipeline::ConfirmedReshoot project{.source = *std::move(source)};
   project.inspection = TRY(pipeline::inspect_reshoot_source(project.source));
   if (!request.model_condition)
-    return fail(unanswered("--model-condition", "reshoot.condition",
+    return fail(unanswered(FailureName::kModelCondition, "--model-condition", "reshoot.condition",
                            enum_names(pipeline::ModelCondition()),
                            "CONFIRMATION_REQUIRED: --model-condition is required"));
   TRY(pipeline::check_new_captures(console.engines, project, {captures.materials}, console.run));

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "base/failure_name.h"
 #include "base/text.h"
 #include "json/record.h"
 
@@ -22,6 +23,13 @@ class Records {
  public:
   // The type's name in TypeScript. Its declaration, and those of all that it holds, are added.
   std::string name(const Type& type);
+
+  // A type that no command has.
+  void add(const Type& type) {
+    ++depth_;
+    name(type);
+    --depth_;
+  }
 
   // From here on only what pages send: they may leave out whatever has a default.
   void continue_with_arguments() { sent_by_pages_ = true; }
@@ -195,6 +203,7 @@ export function listen<Name extends keyof Events>(
 Result<Typescript> describe_for_pages(std::span<const Command> commands,
                                       std::span<const commands::EventDescription> events) {
   Records records;
+  records.add(json::type_of<FailureName>());  // by which pages recognise refusals
   std::string payloads;
   for (const auto& event : events)
     payloads += fmt::format("  '{}': {};\n", event.name, records.name(event.payload()));

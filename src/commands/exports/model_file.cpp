@@ -1,5 +1,6 @@
 #include "commands/exports/model_file.h"
 
+#include "base/failure_name.h"
 #include "commands/exports/destination.h"
 #include "commands/one_project.h"
 #include "json/record.h"
@@ -140,7 +141,8 @@ Result<Uuid> begin(Services& services, const BeginModelExport& request, bool for
     if (models.edit_save && models.edit_save->project_id == id) return edits_have_changed();
   }
   const std::unique_lock operation(models.operation, std::try_to_lock);
-  if (!operation || models.running_export()) return fail("已有导出正在进行");
+  if (!operation || models.running_export())
+    return fail(FailureName::kExportRuns, "已有导出正在进行");
   const PreviewModel model = TRY(project::resolve_preview_model(id));
   if (model.metadata.editing.revision != request.edit_revision ||
       model.metadata.transform != request.transform)
@@ -148,7 +150,7 @@ Result<Uuid> begin(Services& services, const BeginModelExport& request, bool for
   TRY(reconstruction::validate_gaussian_transform(model.metadata.transform));
   const auto session =
       std::make_shared<ModelExport>(model, request.format, services.events, for_agent);
-  if (!models.open_export(session)) return fail("已有导出正在进行");
+  if (!models.open_export(session)) return fail(FailureName::kExportRuns, "已有导出正在进行");
   return session->export_id;
 }
 

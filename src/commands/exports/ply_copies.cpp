@@ -1,5 +1,6 @@
 #include "commands/exports/ply_copies.h"
 
+#include "base/failure_name.h"
 #include "commands/exports/destination.h"
 #include "json/record.h"
 #include "platform/random.h"
@@ -96,7 +97,7 @@ Result<ExportedPly> export_transformed_gaussian(Services& services,
   TRY(reconstruction::validate_gaussian_transform(request.transform));
   OpenModels& models = services.models;
   const auto session = std::make_shared<PlyExport>(id);
-  if (!models.open_export(session)) return fail("已有导出正在进行");
+  if (!models.open_export(session)) return fail(FailureName::kExportRuns, "已有导出正在进行");
   auto exported = write_transformed(services, *session, request);
   models.close_export(session->export_id);
   return exported;

@@ -1,5 +1,6 @@
 #include "commands/models/open_models.h"
 
+#include "base/failure_name.h"
 #include "platform/random.h"
 
 namespace torvane::commands {
@@ -31,7 +32,7 @@ Result<> OpenModels::check_no_model_export(const Uuid& project_id) {
   std::lock_guard lock(sessions);
   const bool exports_it = exporting && exporting->kind == ExportKind::kModel &&
                           exporting->project_id == project_id && !exporting->for_agent;
-  return exports_it ? fail("已有导出正在进行") : Result<>();
+  return exports_it ? fail(FailureName::kExportRuns, "已有导出正在进行") : Result<>();
 }
 
 bool OpenModels::open_export(std::shared_ptr<ExportSession> session) {

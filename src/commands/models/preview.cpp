@@ -1,5 +1,6 @@
 #include "commands/models/preview.h"
 
+#include "base/failure_name.h"
 #include "json/record.h"
 #include "pipeline/state/run_documents.h"
 #include "platform/random.h"
@@ -67,8 +68,10 @@ class Staging {
 constexpr uint64_t kMostAtOnce = reconstruction::ExportView::kMaximumRead;
 
 std::unexpected<Error> damaged_edits(const Error& error) {
-  return fail(fmt::format(
-      "Gaussian 编辑数据已损坏或与源文件不兼容：{}。可在预览中重置编辑状态后恢复。", error.text()));
+  return fail(
+      FailureName::kDamagedEdits,
+      fmt::format("Gaussian 编辑数据已损坏或与源文件不兼容：{}。可在预览中重置编辑状态后恢复。",
+                  error.text()));
 }
 
 bool is_placed_by_gps(const Uuid& id, const Path& project) {

@@ -1,5 +1,6 @@
 #include "media/photos/image_sequence.h"
 
+#include "base/failure_name.h"
 #include "base/threads.h"
 #include "media/image_listing.h"
 #include "media/input_identity.h"
@@ -86,7 +87,8 @@ Result<ImageSequence> inspect_image_sequence(const std::vector<Path>& paths, Seq
                                              const CancelToken& cancel,
                                              const HeaderProgress& progress) {
   if (paths.size() < 2)
-    return fail(unusable("图片序列文件夹中至少需要 2 张 JPG、JPEG 或 PNG 图片"));
+    return fail(named(FailureName::kTooFewPictures,
+                      unusable("图片序列文件夹中至少需要 2 张 JPG、JPEG 或 PNG 图片")));
   std::vector<ImageProjectionInfo> images =
       TRY(scan_image_headers_parallel(paths, cancel, progress));
   if (sizes == SequenceSizes::kSame) {

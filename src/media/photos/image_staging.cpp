@@ -4,6 +4,7 @@
 #include "base/threads.h"
 #include "media/pictures/jpeg_codec.h"
 #include "media/pictures/picture_codec.h"
+#include "media/pictures/picture_error.h"
 #include "media/pictures/png_camera_metadata.h"
 #include "media/pictures/transparency.h"
 #include "media/work_folder.h"
@@ -119,7 +120,7 @@ class Staging {
 
   static std::unexpected<Error> undecodable(std::string_view what, const Path& path,
                                             const Error& error) {
-    return fail(fmt::format("{} {}：{}", what, shown(path), error.detail()));
+    return fail(picture_error(FailureName::kDamagedPicture, what, path, error));
   }
 
   static Result<Picture> decode(const Path& path) {

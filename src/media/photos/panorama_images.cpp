@@ -9,6 +9,7 @@
 #include "media/photos/image_sequence.h"
 #include "media/pictures/orientation.h"
 #include "media/pictures/picture_codec.h"
+#include "media/pictures/picture_error.h"
 #include "media/pictures/picture_segments.h"
 #include "media/pictures/png_codec.h"
 #include "media/pictures/resize.h"
@@ -71,7 +72,8 @@ Result<Picture> read_panorama(const ImageProjectionInfo& image, const ImageSourc
   const std::string bytes = TRY(platform::read_file(image.path, kPictureMemoryLimit));
   auto stored = decode_picture(bytes);
   if (!stored)
-    return fail(fmt::format("图片解码失败 {}：{}", shown(image.path), stored.error().detail()));
+    return fail(
+        picture_error(FailureName::kDamagedPicture, "图片解码失败", image.path, stored.error()));
   if (turned(stored->size, source.orientation) != size) return unsupported();
   if (sha256_text(bytes) != source.source_sha256) return fail(material_changed_error());
   return upright(*std::move(stored), source.orientation);

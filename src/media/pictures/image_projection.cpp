@@ -5,6 +5,7 @@
 #include "base/threads.h"
 #include "media/pictures/exif.h"
 #include "media/pictures/picture_advice.h"
+#include "media/pictures/picture_error.h"
 #include "media/pictures/picture_segments.h"
 #include "media/pictures/xmp.h"
 
@@ -120,14 +121,14 @@ Result<std::vector<ImageProjectionInfo>> scan_image_headers_parallel(
       paths.size(), cancel,
       [&](size_t i) -> Result<> {
         if (is_cut_off(paths[i]))
-          return fail(Error::message("图片不完整，可能没有复制完。请重新复制或移除后重试：" +
-                                     shown(paths[i]))
-                          .about(paths[i]));
+          return fail(named(FailureName::kIncompletePicture,
+                            Error::message("图片不完整，可能没有复制完。请重新复制或移除后重试：" +
+                                           shown(paths[i]))
+                                .about(paths[i])));
         auto info = read_image_projection_info(paths[i]);
         if (!info)
-          return fail(Error::message(fmt::format("无法读取图片头 {}：{}", shown(paths[i]),
-                                                 info.error().detail()))
-                          .about(paths[i])
+          return fail(picture_error(FailureName::kUnreadablePicture, "无法读取图片头", paths[i],
+                                    info.error())
                           .with_advice(advice_for_picture(paths[i])));
         infos[i] = *std::move(info);
         report();

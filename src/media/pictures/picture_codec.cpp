@@ -1,6 +1,7 @@
 #include "media/pictures/picture_codec.h"
 
 #include "media/pictures/jpeg_codec.h"
+#include "media/pictures/picture_error.h"
 #include "media/pictures/png_codec.h"
 #include "media/pictures/transparency.h"
 #include "platform/files.h"
@@ -32,8 +33,7 @@ Result<> check_picture(const Path& path) {
     read = fail(std::move(picture).error());
   }
   if (read || read.error().io_kind() != IoKind::kInvalidData) return {};
-  return fail(Error::message(fmt::format("图片解码失败 {}：{}", shown(path), read.error().detail()))
-                  .about(path));
+  return fail(picture_error(FailureName::kDamagedPicture, "图片解码失败", path, read.error()));
 }
 
 }  // namespace torvane::media

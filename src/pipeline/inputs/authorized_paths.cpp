@@ -1,5 +1,6 @@
 #include "pipeline/inputs/authorized_paths.h"
 
+#include "base/failure_name.h"
 #include "pipeline/inputs/input_paths.h"
 #include "platform/files.h"
 
@@ -7,7 +8,9 @@ namespace torvane::pipeline {
 
 ServiceResult<Path> authorize_material_path(const Path& path, const AuthorizedRoots& roots) {
   auto real = platform::real_path(path);
-  if (!real) return fail("INVALID_PATH", "输入不存在或不可访问");
+  if (!real)
+    return fail("INVALID_PATH",
+                with_cause(real.error(), Error::message("输入不存在或不可访问")).about(path));
   const auto holds = [&](const Path& root) {
     return platform::real_path(root) == root && is_inside(*real, root);
   };

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "base/failure_name.h"
 #include "media/image_listing.h"
 #include "pipeline/inputs/material_screening.h"
 #include "platform/files.h"
@@ -37,12 +38,14 @@ Result<std::vector<Path>> paths_of(const ColmapInput& input) {
 
 Result<ProjectInputType> classify_dropped_input(const Path& path) {
   const auto status = platform::file_status(path);
-  if (!status) return fail("拖入的素材不存在或无法访问：" + status.error().detail());
+  if (!status)
+    return fail(with_cause(
+        status.error(), Error::message("拖入的素材不存在或无法访问：" + status.error().detail())));
   if (status->is_folder()) return ProjectInputType::kImages;
   if (status->is_regular() && media::is_supported_video_file(path)) return ProjectInputType::kVideo;
   if (status->is_regular() && media::is_supported_image_file(path))
     return fail("请拖入包含 JPG、JPEG 或 PNG 的文件夹，不支持单张图片");
-  return fail("仅支持 MP4/MOV 视频文件或图片文件夹");
+  return fail(FailureName::kUnusableFile, "仅支持 MP4/MOV 视频文件或图片文件夹");
 }
 
 Result<std::vector<MaterialInput>> classify_input_paths(const std::vector<Path>& paths) {

@@ -2,6 +2,7 @@
 
 #include <deque>
 
+#include "base/failure_name.h"
 #include "base/text.h"
 #include "base/threads.h"
 #include "engines/ffprobe.h"
@@ -147,7 +148,8 @@ Result<Content> find_content(const engines::EnginePaths& engines, const InputSou
 Result<> check_pictures(const InputSource& source) {
   const std::vector<Path> files = TRY(list_input_sources(source));
   if (files.size() > 1 && std::ranges::all_of(files, media::is_supported_image_file)) return {};
-  const Error too_few = Error::message("每个图片集至少需要2张图片。");
+  const Error too_few =
+      named(FailureName::kTooFewPictures, Error::message("每个图片集至少需要2张图片。"));
   const auto* folder = std::get_if<ImageFolder>(&source.value);
   return fail(folder ? too_few.with_advice(media::advice_for_folder(folder->path)) : too_few);
 }
@@ -156,7 +158,9 @@ Result<> check_pictures(const InputSource& source) {
 Result<> check_names(const InputSource& source) {
   for (const Path& path : TRY(list_input_sources(source)))
     if (!is_utf8(path.native()))
-      return fail("名称含有无法识别的字符，请重命名后重试：" + shown(path));
+      return fail(named(
+          FailureName::kUnreadableName,
+          Error::message("名称含有无法识别的字符，请重命名后重试：" + shown(path)).about(path)));
   return {};
 }
 

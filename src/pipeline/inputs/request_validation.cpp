@@ -26,16 +26,17 @@ Result<> check_answers(const MaterialInput& material, const MaterialAnalysis& an
   TRY(media::resolve_input_projection_choice(material.projection, analysis.projection_detection));
   if (!analysis.image_sequence) return {};
   const uint64_t count = analysis.image_sequence->image_count;
-  if (count < kFewImages && !material.confirmed_small_images) return unanswered("small_images");
-  if (count > kManyImages && !material.confirmed_image_order) return unanswered("image_order");
+  if (count < kFewImages && !material.confirmed_small_images)
+    return unanswered(FailureName::kSmallImages);
+  if (count > kManyImages && !material.confirmed_image_order)
+    return unanswered(FailureName::kImageOrder);
   return {};
 }
 
 }  // namespace
 
-std::unexpected<Error> unanswered(std::string_view question) {
-  return fail(
-      Error::message("CONFIRMATION_REQUIRED").with_context(fmt::format("question={}", question)));
+std::unexpected<Error> unanswered(FailureName question) {
+  return fail(question, "CONFIRMATION_REQUIRED");
 }
 
 Result<> check_camera_grouping(const MaterialAnalysis& analysis, std::optional<uint32_t> policy) {

@@ -2,6 +2,7 @@
 // continued.
 #pragma once
 
+#include "base/failure_name.h"
 #include "engines/engine_paths.h"
 #include "pipeline/inputs/material_analysis.h"
 #include "presets/generation_policy.h"
@@ -23,7 +24,7 @@ struct InputRules {
 };
 
 // "CONFIRMATION_REQUIRED", with the question for whoever asks the user.
-std::unexpected<Error> unanswered(std::string_view question);
+std::unexpected<Error> unanswered(FailureName question);
 
 // Whether the policy can give the photos to cameras. Refuses differing sizes.
 Result<> check_camera_grouping(const MaterialAnalysis& analysis, std::optional<uint32_t> policy);

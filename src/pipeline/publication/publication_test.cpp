@@ -5,6 +5,7 @@
 
 #include <csignal>
 
+#include "base/failure_name.h"
 #include "base/sha256.h"
 #include "pipeline/publication/published_output.h"
 #include "pipeline/publication/test_source.h"
@@ -64,10 +65,9 @@ TEST_F(Publication, ReplacesTheModelAndProvesIt) {
   std::string other = new_model;
   other.back() ^= 1;
   write(final_ply, other);
-  EXPECT_EQ(require_published_output(project).error().detail(),
-            "Published final.ply does not belong to this publication attempt");
+  EXPECT_TRUE(is_named(*check_published_output(project)->failure, FailureName::kForeignModel));
   ASSERT_TRUE(platform::remove_file(final_ply));
-  EXPECT_TRUE(require_published_output(project).error().is_not_found());
+  EXPECT_TRUE(check_published_output(project)->failure->is_not_found());
 }
 
 TEST_F(Publication, RefusesWhatItCantPublish) {

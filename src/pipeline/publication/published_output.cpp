@@ -1,5 +1,6 @@
 #include "pipeline/publication/published_output.h"
 
+#include "base/failure_name.h"
 #include "base/sha256.h"
 #include "pipeline/state/run_documents.h"
 #include "project/project_model.h"
@@ -8,47 +9,41 @@
 namespace torvane::pipeline {
 namespace {
 
-constexpr std::string_view kOtherSummary =
-    "Published final.ply does not match its committed result summary";
-constexpr std::string_view kOtherContent =
-    "Published final.ply does not belong to this publication attempt";
+Error foreign_model(std::string message) {
+  return named(FailureName::kForeignModel, Error::message(std::move(message)));
+}
 
 // What is wrong with the file; nothing when it is the one.
-Result<std::optional<std::string_view>> find_mismatch(const Path& file,
-                                                      const PublicationTransaction& transaction,
-                                                      std::string_view sha256,
-                                                      const CancelToken& cancel) {
+Result<std::optional<Error>> find_mismatch(const Path& file,
+                                           const PublicationTransaction& transaction,
+                                           std::string_view sha256, const CancelToken& cancel) {
   const auto found = TRY(reconstruction::check_brush_output_ply(file));
   const project::ProjectOutput& output = transaction.output;
   if (found.file_size != output.file_size || found.splat_count != output.splat_count)
-    return kOtherSummary;
-  if (TRY(sha256_file(file, cancel)) != sha256) return kOtherContent;
+    return foreign_model("Published final.ply does not match its committed result summary");
+  if (TRY(sha256_file(file, cancel)) != sha256)
+    return foreign_model("Published final.ply does not belong to this publication attempt");
   return std::nullopt;
 }
 
 Result<PublishedOutput> verify(const Path& project, const PublicationTransaction& transaction,
                                const CancelToken& cancel) {
   if (!transaction.output_sha256) {
-    return PublishedOutput{.state = PublishedState::kMismatch,
-                           .mismatch = "Committed publication is missing its output fingerprint"};
+    return PublishedOutput{
+        .state = PublishedState::kMismatch,
+        .failure = Error::message("Committed publication is missing its output fingerprint")};
   }
   const auto mismatch = find_mismatch(transaction.destination(project), transaction,
                                       *transaction.output_sha256, cancel);
   if (!mismatch && mismatch.error().is_not_found())
-    return PublishedOutput{.state = PublishedState::kMissing};
+    return PublishedOutput{
+        .state = PublishedState::kMissing,
+        .failure = Error::io(IoKind::kNotFound, "Published final.ply is missing")};
   if (!mismatch && mismatch.error().kind() == Error::Kind::kDamaged)
-    return PublishedOutput{.state = PublishedState::kDamaged, .mismatch = mismatch.error().text()};
-  if (TRY(mismatch))
-    return PublishedOutput{.state = PublishedState::kMismatch, .mismatch = std::string(**mismatch)};
+    return PublishedOutput{.state = PublishedState::kDamaged, .failure = mismatch.error()};
+  if (auto found = TRY(mismatch))
+    return PublishedOutput{.state = PublishedState::kMismatch, .failure = std::move(found)};
   return PublishedOutput{.state = PublishedState::kVerified, .transaction = transaction};
-}
-
-Result<> require(const PublishedOutput& output) {
-  if (output.state == PublishedState::kMissing)
-    return fail(Error::io(IoKind::kNotFound, "Published final.ply is missing"));
-  if (output.state == PublishedState::kDamaged) return damaged(output.mismatch);
-  if (output.state == PublishedState::kMismatch) return fail(output.mismatch);
-  return {};
 }
 
 Result<PublicationTransaction> load_committed(const Path& project, const Uuid& transaction_id,
@@ -68,13 +63,6 @@ Result<PublishedOutput> check_published_output(const Path& project, const Cancel
   const auto transaction = TRY(load_publication_transaction(project));
   if (!transaction || transaction->phase < PublicationPhase::kCommitted) return PublishedOutput{};
   return verify(project, *transaction, cancel);
-}
-
-Result<std::optional<PublicationTransaction>> require_published_output(const Path& project,
-                                                                       const CancelToken& cancel) {
-  PublishedOutput output = TRY(check_published_output(project, cancel));
-  TRY(require(output));
-  return std::move(output.transaction);
 }
 
 Result<bool> verify_project_output(const Path& project, const project::ProjectMetadata& metadata,
@@ -98,13 +86,14 @@ Result<bool> verify_project_output(const Path& project, const project::ProjectMe
 Result<> verify_installed_output(const Path& file, const PublicationTransaction& transaction,
                                  std::string_view sha256, const CancelToken& cancel) {
   if (const auto mismatch = TRY(find_mismatch(file, transaction, sha256, cancel)))
-    return fail(std::string(*mismatch));
+    return fail(*mismatch);
   return {};
 }
 
 Result<> require_verified_output(const Path& project, const PublicationTransaction& transaction,
                                  const CancelToken& cancel) {
-  return require(TRY(verify(project, transaction, cancel)));
+  const PublishedOutput output = TRY(verify(project, transaction, cancel));
+  return output.failure ? fail(*output.failure) : Result<>();
 }
 
 Result<> reconcile_project_views(const Path& project, const Uuid& transaction_id) {

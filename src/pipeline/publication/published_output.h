@@ -17,15 +17,12 @@ enum class PublishedState {
 
 struct PublishedOutput {
   PublishedState state = PublishedState::kNone;
-  std::string mismatch;                               // in words
+  std::optional<Error> failure;                       // unless it is verified, or none is there
   std::optional<PublicationTransaction> transaction;  // of the verified model
 };
 
 // Reads the whole model.
 Result<PublishedOutput> check_published_output(const Path& project, const CancelToken& cancel = {});
-// The same, but a model that is gone or another one is a failure. Nothing without a publication.
-Result<std::optional<PublicationTransaction>> require_published_output(
-    const Path& project, const CancelToken& cancel = {});
 
 // The project has a finished result, and it is still there. Also for projects that are older than
 // publications, and for imported models.

@@ -1,5 +1,6 @@
 #include "pipeline/recovery/working_database.h"
 
+#include "base/failure_name.h"
 #include "json/file.h"
 #include "pipeline/artifacts/manifests.h"
 #include "pipeline/recovery/database_copy.h"
@@ -77,8 +78,9 @@ Result<DatabaseRecovery> recover_working_database(Run& run, PreparationLog& log)
     return DatabaseRecovery::kNotNeeded;
   }
   if (run.context.active_processes > 0)
-    return fail(Error::io(IoKind::kWouldBlock,
-                          "COLMAP database recovery cannot run while an engine is active"));
+    return fail(named(FailureName::kDatabaseInUse,
+                      Error::io(IoKind::kWouldBlock,
+                                "COLMAP database recovery cannot run while an engine is active")));
   std::string_view change;
   TRY(log.step(PreparationStep::kRecoverWorkingDatabase, "colmap_database", "", [&]() -> Result<> {
     TRY(check_database_copy_target(run.paths.root, database));

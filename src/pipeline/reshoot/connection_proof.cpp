@@ -1,5 +1,6 @@
 #include "pipeline/reshoot/connection_proof.h"
 
+#include "base/failure_name.h"
 #include "base/sha256.h"
 #include "json/json.h"
 #include "reconstruction/colmap/model_files.h"
@@ -72,7 +73,7 @@ uint64_t count_common(const std::set<std::string>& names, const std::set<std::st
 }
 
 std::unexpected<Error> unconnected(std::string_view message) {
-  return fail(Error::message(std::string(message)).with_context("found=unconnected_captures"));
+  return fail(FailureName::kUnconnectedCaptures, std::string(message));
 }
 
 std::unexpected<Error> unrelated_captures_error() {

@@ -74,10 +74,13 @@ Verdict judge(const Run& run, const Joined& joined) {
 Result<> report_registration(const Run& run) {
   const auto found = TRY(reconstruction::check_sparse_registration(
       run.authoritative_model(), count_pictures(run.inputs().sources)));
-  run.report(PipelineStage::kValidatingReconstruction,
-             fmt::format("注册 {}/{} 张 · 三维点 {}", found.registered_images, found.input_images,
-                         found.points),
-             1);
+  run.context.report({.stage = PipelineStage::kValidatingReconstruction,
+                      .fraction = 1.0F,
+                      .message = fmt::format("注册 {}/{} 张 · 三维点 {}", found.registered_images,
+                                             found.input_images, found.points),
+                      .current = found.registered_images,
+                      .total = found.input_images,
+                      .unit = "images"});
   for (const auto& warning :
        {partial_material_warning(run.inputs()), low_registration_warning(found),
         failed_bridge_warning(run.state.bridge_backfill, found),

@@ -1,5 +1,6 @@
 #include "pipeline/stages/reconstruction.h"
 
+#include "base/failure_name.h"
 #include "base/text.h"
 #include "media/pictures/png_codec.h"
 #include "media/pictures/transparency.h"
@@ -133,9 +134,8 @@ Result<> reconstruct(Run& run) {
       return reconstruction::write_colmap_model_binary(
           TRY(reconstruction::load_validated_sparse_model(found.model)), run.authoritative_model());
     if (!take_reconstruction_fallback(run))
-      return fail(
-          Error::message("Reshoot reconstruction changed the frozen source coordinate frame")
-              .with_context("found=unconnected_captures"));
+      return fail(FailureName::kUnconnectedCaptures,
+                  "Reshoot reconstruction changed the frozen source coordinate frame");
     TRY(save_checkpoint(run));
   }
 }

@@ -1,5 +1,6 @@
 #include "pipeline/state/state_file.h"
 
+#include "base/failure_name.h"
 #include "json/record.h"
 
 namespace torvane::pipeline {
@@ -43,7 +44,8 @@ JSON_RECORD(PipelineStateFile, optional("gpuSelection", &PipelineStateFile::gpu_
             nullable("reshoot", &PipelineStateFile::reshoot));
 
 std::unexpected<Error> incomplete_history_error() {
-  return fail("旧任务的历史参数或初始化数据不完整，无法安全继续。原项目和已有结果保持不变。");
+  return fail(FailureName::kIncompleteHistory,
+              "旧任务的历史参数或初始化数据不完整，无法安全继续。原项目和已有结果保持不变。");
 }
 
 }  // namespace torvane::pipeline

@@ -1,5 +1,6 @@
 #include "reconstruction/colmap/database.h"
 
+#include "base/failure_name.h"
 #include "base/sqlite_retry.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/validation_error.h"
@@ -20,8 +21,10 @@ Result<> checkpoint(const SqliteDatabase& database) {
   auto row = TRY(database.query("PRAGMA wal_checkpoint(TRUNCATE)"));
   // Whether others held it, the pages that wait, and how many of them were taken in.
   if (TRY(row.next()) && (row.integer(0) != 0 || row.integer(1) != row.integer(2)))
-    return fail(Error::io(IoKind::kWouldBlock,
-                          "COLMAP database is in use; SQLite checkpoint could not complete"));
+    return fail(
+        named(FailureName::kDatabaseInUse,
+              Error::io(IoKind::kWouldBlock,
+                        "COLMAP database is in use; SQLite checkpoint could not complete")));
   return {};
 }
 
@@ -29,7 +32,8 @@ Result<> checkpoint(const SqliteDatabase& database) {
 
 Error map_colmap_database_error(const Error& failure) {
   if (failure.kind() == Error::Kind::kIo) return failure;
-  return Error::damaged("COLMAP database validation failed: " + failure.detail());
+  return named(FailureName::kDamagedDatabase,
+               Error::damaged("COLMAP database validation failed: " + failure.detail()));
 }
 
 Result<bool> ColmapRows::next() { return map_colmap_database_error(query_.next()); }
@@ -105,7 +109,9 @@ Result<> check_database_sidecars(const Path& database) {
     const bool spent = sidecar.native().ends_with("-journal") && status->is_regular() &&
                        TRY(is_spent_journal(sidecar));
     if (!empty && !spent)
-      return fail(Error::io(IoKind::kWouldBlock, "COLMAP database has pending sidecar writes"));
+      return fail(
+          named(FailureName::kDatabaseInUse,
+                Error::io(IoKind::kWouldBlock, "COLMAP database has pending sidecar writes")));
   }
   return {};
 }

@@ -1,5 +1,6 @@
 #include "reconstruction/colmap/registration.h"
 
+#include "base/failure_name.h"
 #include "media/image_listing.h"
 #include "platform/files.h"
 #include "presets/current_config.h"
@@ -19,7 +20,8 @@ Result<SparseRegistration> check_sparse_registration(const Path& model, uint64_t
     const auto status = platform::file_status(file);
     if (!status && !status.error().is_not_found()) return fail(status.error());
     if (!status || status->size <= sizeof(uint64_t))
-      return damaged("稀疏重建输出不完整：" + shown(file));
+      return fail(
+          named(FailureName::kNoUsableModel, Error::damaged("稀疏重建输出不完整：" + shown(file))));
   }
   SparseRegistration registration{.model = model, .input_images = input_images};
   registration.registered_images = TRY(read_colmap_count_header(model / "images.bin"));
@@ -37,7 +39,8 @@ Result<SparseRegistration> check_sparse_registration(const Path& model, const Pa
 }
 
 std::unexpected<Error> no_usable_sparse_model_error() {
-  return damaged("稀疏重建没有可用的注册图像或三维点");
+  return fail(
+      named(FailureName::kNoUsableModel, Error::damaged("稀疏重建没有可用的注册图像或三维点")));
 }
 
 Result<std::set<std::string>> read_registered_names(const Path& model) {

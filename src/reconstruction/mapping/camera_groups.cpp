@@ -1,5 +1,6 @@
 #include "reconstruction/mapping/camera_groups.h"
 
+#include "base/failure_name.h"
 #include "media/photos/image_sequence.h"
 #include "reconstruction/colmap/database.h"
 #include "reconstruction/colmap/model_files.h"
@@ -36,7 +37,9 @@ Result<CameraGroups> group_photos_by_camera(const Path& folder,
   }
   if (*policy != 1 && *policy != 2)
     return fail(fmt::format("Unsupported camera grouping policy version: {}", *policy));
-  if (names.empty()) return fail("图片序列文件夹中至少需要 2 张 JPG、JPEG 或 PNG 图片");
+  if (names.empty())
+    return fail(FailureName::kTooFewPictures,
+                "图片序列文件夹中至少需要 2 张 JPG、JPEG 或 PNG 图片");
 
   const auto photos = TRY(read_headers(folder, names, cancel));
   const PictureSize first = photos.front().stored_size;

@@ -1,5 +1,6 @@
 #include "reconstruction/mapping/mapper.h"
 
+#include "base/failure_name.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "platform/random.h"
@@ -41,9 +42,9 @@ class OtherFirstImages {
     if (best_) return select_mapper_model(*best_, command_.output, cancel_);
     if (auto failure = attempts_.take_last_failure())
       return fail(Error::engine_failed(*std::move(failure)));
-    return fail(
-        "COLMAP initialization produced invalid camera parameters; bounded alternative "
-        "initializations did not produce a better valid reconstruction");
+    return fail(FailureName::kNoUsableModel,
+                "COLMAP initialization produced invalid camera parameters; bounded alternative "
+                "initializations did not produce a better valid reconstruction");
   }
 
  private:

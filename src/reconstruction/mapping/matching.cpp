@@ -1,5 +1,6 @@
 #include "reconstruction/mapping/matching.h"
 
+#include "base/failure_name.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "engines/arguments.h"
@@ -126,12 +127,12 @@ Result<> check_verified_matches(const Path& database, const engines::EngineStep&
   constexpr uint64_t kFewKeypoints = 100;  // in a picture; a plain wall has as many
   const bool few_details = totals.keypoints < totals.images * kFewKeypoints;
   // Noise counts as detail, too: a wall filmed in poor light has as much as any scene.
-  const Error unlike = Error::message(
+  return fail(
+      FailureName::kUnusableCaptures,
       few_details
           ? "图片中可识别的细节太少，无法相互匹配。请拍摄纹理更丰富的场景，并避免模糊或过暗的画面。"
           : "图片之间没有足够的重叠，或只拍到了没有纹理的墙面，无法相互匹配。请重新拍摄，让相邻图片"
             "至少有一半内容相同，并拍入纹理更丰富的物体。");
-  return fail(unlike.with_context("found=unusable_captures"));
 }
 
 }  // namespace torvane::reconstruction

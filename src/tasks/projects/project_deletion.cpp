@@ -1,3 +1,4 @@
+#include "base/failure_name.h"
 #include "base/log.h"
 #include "json/file.h"
 #include "platform/trash.h"
@@ -39,7 +40,7 @@ Result<> move_project_to_trash(const Uuid& id, const Path& project) {
 
 Result<bool> discard(const Uuid& id, std::vector<ProjectIndexEntry>& entries) {
   const auto entry = std::ranges::find(entries, id, &ProjectIndexEntry::id);
-  if (entry == entries.end()) return fail("项目索引中不存在该项目");
+  if (entry == entries.end()) return fail(FailureName::kUnknownProject, "项目索引中不存在该项目");
   TRY(move_project_to_trash(id, entry->path));
   std::erase_if(entries, [&](const ProjectIndexEntry& other) { return other.id == id; });
   return true;

@@ -2,7 +2,7 @@
 // projects keep what went wrong with them. All of that is a Failure here; the program itself knows what
 // each means and what helps, and `explain` asks it.
 import { explain_failure } from './commands';
-import type { Failure as Explanation, ProjectSummary, TaskRecord } from './records';
+import type { Failure as Explanation, FailureName, ProjectSummary, TaskRecord } from './records';
 import { Refusal } from './call';
 
 export interface Failure {
@@ -19,6 +19,9 @@ export function failure_of(refusal: unknown): Failure {
   const { code, message } = (value ?? {}) as { code?: string; message?: string };
   return { code: code ?? '', message: message ?? code ?? JSON.stringify(value) };
 }
+
+// What a failure is known by stands below its message, each name on a line.
+export const is_named = ({ message }: Failure, name: FailureName) => message.split('\n').includes(`found=${name}`);
 
 // Why a generation has ended without a model; nothing when the user has stopped it.
 export function failure_of_task(

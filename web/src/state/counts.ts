@@ -10,11 +10,10 @@ const counted_stages = ['extractingFeatures', 'matching', 'reconstructing'];
 
 export function counts_in(events: PipelineEvent[], before: Counts = {}): Counts {
   const counts = { ...before };
-  for (const { stage, unit, total, message } of events) {
-    if (unit === 'images' && total && counted_stages.includes(stage)) counts.pictures = total;
-    // The check of the reconstruction says both: "396/402".
-    const checked = stage === 'validatingReconstruction' && /(\d+)\/(\d+)/.exec(message);
-    if (checked) [counts.cameras, counts.pictures] = [Number(checked[1]), Number(checked[2])];
+  for (const { stage, unit, current, total } of events) {
+    if (unit !== 'images' || !total) continue;
+    if (counted_stages.includes(stage)) counts.pictures = total;
+    if (stage === 'validatingReconstruction') [counts.cameras, counts.pictures] = [current ?? 0, total];
   }
   return counts;
 }

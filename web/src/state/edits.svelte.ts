@@ -7,15 +7,14 @@ import {
   save_gaussian_transform,
 } from '../program/commands';
 import type { CleanupStrength, GaussianPreview } from '../program/records';
-import { failure_of, type Failure } from '../program/failures';
+import { failure_of, is_named, type Failure } from '../program/failures';
 import type { Bits } from '../model/bits';
 import type { Edits, EditState } from '../model/edits';
 import { Memory } from './memory';
 
 const moment = 600; // milliseconds without a further change
-const busy_export = '已有导出正在进行';
 
-const is_busy = (refusal: unknown) => failure_of(refusal).message.includes(busy_export);
+const is_busy = (refusal: unknown) => is_named(failure_of(refusal), 'export_runs');
 
 type Saved = Pick<EditState, 'deleted' | 'crop' | 'placement' | 'tidied'>;
 

@@ -4,11 +4,9 @@ import { import_model } from '../encode/import_model';
 import { probe_gaussian_import, select_gaussian_import_source } from '../program/commands';
 import type { ImportModel, ImportSelection } from '../program/records';
 import { Refusal } from '../program/call';
-import { failure_of, type Failure } from '../program/failures';
+import { failure_of, is_named, type Failure } from '../program/failures';
 import { read_library, running_entry } from './library.svelte';
 import { show, view } from './view.svelte';
-
-const busy = '已有生成任务正在运行，请等待完成后再导入';
 
 export class Import {
   state = $state<'found' | 'waiting' | 'running' | 'done'>('found');
@@ -25,7 +23,8 @@ export class Import {
 
   // That another model was being made is no news when it is done.
   get trouble() {
-    return this.failure?.message.includes(busy) && !running_entry() ? null : this.failure;
+    const waits = this.failure && is_named(this.failure, 'generation_runs');
+    return waits && !running_entry() ? null : this.failure;
   }
 
   async run() {

@@ -1,5 +1,6 @@
 #include "pipeline/earlier/source/earlier_source.h"
 
+#include "base/failure_name.h"
 #include "pipeline/earlier/source/imported_reconstruction.h"
 #include "pipeline/earlier/source/older_project.h"
 #include "pipeline/earlier/source/shared_frames.h"
@@ -71,7 +72,7 @@ Result<> prove_earlier_source(ValidatedReshootSource& source, const CancelToken&
   // Newer projects tell the projection of every capture.
   for (const auto& camera : TRY(reconstruction::read_colmap_cameras(source.sparse_model)))
     if (camera.is_equirectangular() != source.state.panorama.has_value())
-      return fail("Invalid source projection/camera mapping");
+      return fail(FailureName::kIncompleteSource, "Invalid source projection/camera mapping");
   return {};
 }
 

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "base/failure_name.h"
 #include "base/sqlite_retry.h"
 #include "media/pictures/image_projection.h"
 #include "platform/files.h"
@@ -82,7 +83,8 @@ Result<std::vector<std::string>> compare_with_database(const Path& path,
   }
   std::vector<std::string> names;
   for (const auto& [name, camera_id] : *pictures) {
-    if (camera_id != camera.camera_id) return fail("Source image has no camera");
+    if (camera_id != camera.camera_id)
+      return fail(FailureName::kIncompleteSource, "Source image has no camera");
     names.push_back(name);
   }
   return names;
@@ -102,7 +104,8 @@ Result<> check_pictures(const Path& folder, const std::vector<std::string>& name
       return fail(fmt::format("无法读取已注册图像 {}：{}", name, picture.error().text()));
     if (picture->stored_size.width != camera.width || picture->stored_size.height != camera.height)
       return fail(fmt::format("已注册图像 {} 的尺寸与相机记录不一致", name));
-    if (picture->exif_orientation != 1) return fail("Source image/camera dimensions differ");
+    if (picture->exif_orientation != 1)
+      return fail(FailureName::kIncompleteSource, "Source image/camera dimensions differ");
   }
   return {};
 }

@@ -75,9 +75,9 @@ Result<ConfirmedReshoot> confirm_reshoot(const engines::EnginePaths& engines,
     captures.push_back(TRY(look_at(engines, material, run)));
     if (captures.back().projection != VideoProjection::kEquirectangular &&
         !material.camera_relation && !request.options.camera_relation)
-      return unanswered("camera_relation");
+      return unanswered(FailureName::kCameraRelation);
   }
-  if (request.options.source_identity.empty()) return unanswered("source_project");
+  if (request.options.source_identity.empty()) return unanswered(FailureName::kSourceProject);
   for (size_t i = 0; i < captures.size(); ++i)
     if (captures[i].identity !=
         materials->items[i].identity.value_or(request.options.input_identity))

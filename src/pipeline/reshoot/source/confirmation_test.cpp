@@ -99,7 +99,7 @@ TEST_F(Confirmation, OldMaterialShowsNothingNew) {
 
 TEST_F(Confirmation, TheUserAgreesToOneStateOfTheProject) {
   request.options.source_identity.clear();
-  EXPECT_THAT(refusal(photos("new")), HasSubstr("CONFIRMATION_REQUIRED\nquestion=source_project"));
+  EXPECT_THAT(refusal(photos("new")), HasSubstr("CONFIRMATION_REQUIRED\nfound=source_project"));
   request.options.source_identity = "of an earlier state";
   EXPECT_THAT(refusal(photos("new")), HasSubstr("INPUT_CHANGED: 原项目已发生变化"));
 }

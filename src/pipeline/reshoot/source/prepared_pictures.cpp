@@ -1,5 +1,6 @@
 #include "pipeline/reshoot/source/prepared_pictures.h"
 
+#include "base/failure_name.h"
 #include "base/threads.h"
 #include "media/input_identity.h"
 #include "media/pictures/image_projection.h"
@@ -16,10 +17,9 @@ namespace {
 
 std::unexpected<Error> incomplete_pictures(const Error& failure) {
   if (says_nothing_of_files(failure)) return fail(failure);
-  return fail(
-      Error::message("原项目的 COLMAP 专用图片不完整或与原始帧不一致，无法安全进行增量补拍：" +
-                     failure.text())
-          .about(failure.file()));
+  const Error incomplete = Error::message(
+      "原项目的 COLMAP 专用图片不完整或与原始帧不一致，无法安全进行增量补拍：" + failure.text());
+  return fail(named(FailureName::kIncompleteSource, incomplete.about(failure.file())));
 }
 
 using Pictures = std::map<std::string, PreparedPicture>;

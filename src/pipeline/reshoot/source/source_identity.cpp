@@ -1,5 +1,6 @@
 #include <set>
 
+#include "base/failure_name.h"
 #include "base/sha256.h"
 #include "media/input_identity.h"
 #include "media/working_images.h"
@@ -55,14 +56,13 @@ Result<std::string> compute_reshoot_source_identity(const ValidatedReshootSource
 }
 
 std::unexpected<Error> source_project_changed_error() {
-  return fail(Error::message("INPUT_CHANGED: 原项目已发生变化，请重新分析后再生成")
-                  .with_context("found=changed_source_project"));
+  return fail(FailureName::kChangedSourceProject,
+              "INPUT_CHANGED: 原项目已发生变化，请重新分析后再生成");
 }
 
 std::unexpected<Error> source_project_gone_error(const Path& project) {
-  return fail(Error::message("原项目已被删除或移动，无法向它添加素材")
-                  .about(project)
-                  .with_context("found=no_source_project"));
+  return fail(named(FailureName::kNoSourceProject,
+                    Error::message("原项目已被删除或移动，无法向它添加素材").about(project)));
 }
 
 Result<> check_source_project_exists(const Uuid& project_id, const Path& project) {

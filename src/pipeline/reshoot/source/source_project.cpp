@@ -1,5 +1,6 @@
 #include "pipeline/reshoot/source/source_project.h"
 
+#include "base/failure_name.h"
 #include "base/sha256.h"
 #include "pipeline/earlier/source/earlier_source.h"
 #include "pipeline/publication/published_output.h"
@@ -20,10 +21,12 @@ namespace {
 // Only what the project's own state says: no large file is opened yet.
 Result<std::vector<std::string>> check_state(const PipelineStateFile& state) {
   if (!state.inputs->reshoot_eligible) return fail("外部项目没有可复用的 COLMAP 数据");
-  if (!state.frames || !state.frames->extracted_frames) return fail("项目缺少已准备图片数量");
+  if (!state.frames || !state.frames->extracted_frames)
+    return fail(FailureName::kIncompleteSource, "项目缺少已准备图片数量");
   std::vector<std::string> names = picture_names(state.inputs->sources);
   if (names.size() != *state.frames->extracted_frames)
-    return fail("原项目的 COLMAP 专用图片不完整或与原始帧不一致，无法安全进行增量补拍");
+    return fail(FailureName::kIncompleteSource,
+                "原项目的 COLMAP 专用图片不完整或与原始帧不一致，无法安全进行增量补拍");
   return names;
 }
 
@@ -33,7 +36,7 @@ Result<Path> find_placed_model(const ValidatedReshootSource& source, const Cance
   const auto identity = reconstruction::hash_sparse_model_files(placed, cancel);
   TRY(cancel.check());
   if (!identity || *identity != source.state.gps->output_identity)
-    return fail("Source georeference model identity changed");
+    return fail(FailureName::kIncompleteSource, "Source georeference model identity changed");
   return placed;
 }
 
@@ -46,7 +49,7 @@ Result<> check_recorded_model(const PipelineStateFile& state, const Path& model,
   for (const Path& file : TRY(reconstruction::locate_colmap_model_files(model))) {
     const std::string digest = TRY(sha256_file(file, cancel));
     if (std::ranges::count(record->second.files, digest, &ArtifactFile::sha256) == 0)
-      return fail("Source sparse model identity changed");
+      return fail(FailureName::kIncompleteSource, "Source sparse model identity changed");
   }
   return {};
 }
@@ -60,17 +63,18 @@ Result<> check_cameras(const ValidatedReshootSource& source,
   for (const auto& image : TRY(reconstruction::read_colmap_images(source.sparse_model))) {
     const auto camera = std::ranges::find(model.cameras, image.camera_id,
                                           &reconstruction::ColmapCameraRecord::camera_id);
-    if (camera == model.cameras.end()) return fail("Source image has no camera");
+    if (camera == model.cameras.end())
+      return fail(FailureName::kIncompleteSource, "Source image has no camera");
     const auto picture = pictures.find(image.name);
     if (picture == pictures.end() || picture->second.width != camera->width ||
         picture->second.height != camera->height)
-      return fail("Source image/camera dimensions differ");
+      return fail(FailureName::kIncompleteSource, "Source image/camera dimensions differ");
   }
   const auto database = TRY(reconstruction::ColmapDatabase::open_immutable(source.database));
   const auto same = reconstruction::check_sparse_model_against_database(
       database, model, reconstruction::DatabaseUse::kCameras, cancel);
   if (!same && same.error().context_value("reason"))
-    return fail("Source database/model camera identity differs");
+    return fail(FailureName::kIncompleteSource, "Source database/model camera identity differs");
   return same;
 }
 
@@ -80,7 +84,7 @@ Result<ValidatedReshootSource> validate_reshoot_source_snapshot(const Uuid& proj
                                                                 const CancelToken& cancel) {
   project::IndexedProject project = TRY(project::load_indexed_project(project_id));
   if (!TRY(verify_project_output(project.folder, project.metadata, cancel)))
-    return fail("只有已完成且结果完整的项目可以进行高清补拍");
+    return fail(FailureName::kUnfinishedSource, "只有已完成且结果完整的项目可以进行高清补拍");
 
   ValidatedReshootSource source;
   source.paths = project::build_project_paths(project.id, project.folder);
@@ -95,7 +99,7 @@ Result<ValidatedReshootSource> validate_reshoot_source_snapshot(const Uuid& proj
   source.masks = source.paths.masks_dir;
   source.names = TRY(check_state(source.state));
   if (!platform::is_file(source.database))
-    return fail("原项目缺少相机重建数据库，无法进行增量补拍");
+    return fail(FailureName::kIncompleteSource, "原项目缺少相机重建数据库，无法进行增量补拍");
   if (gps_checkpoint_usable(source.state.gps))
     source.sparse_model = TRY(find_placed_model(source, cancel));
   TRY(reconstruction::check_sparse_registration(source.sparse_model, source.names.size()));

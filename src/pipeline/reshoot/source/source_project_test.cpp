@@ -124,7 +124,7 @@ TEST_F(ReshootSource, EachDamageHasItsSentence) {
          });
          ASSERT_TRUE(platform::File::append(p.photos / "1.jpg")->write("a caption"));
        },
-       "素材文件已发生变化，请重新分析后再生成\npath=", "/1.jpg"},
+       "素材文件已发生变化，请重新分析后再生成\nfound=changed_captures\npath=", "/1.jpg"},
       {"COLMAP saw a narrower picture",
        [&](Project p) {
          p.write(first(p.paths.colmap_frames_dir), media::fixtures::jpeg({63, 48}));

@@ -63,7 +63,7 @@ export function explain(asked: {
   const found =
     known[asked.classification ?? ''] ??
     Object.entries(known).find(([key]) => key === code || message.includes(key))?.[1];
-  const plain = translated(language, message.replace('外部进程执行失败：', ''));
+  const plain = translated(language, message.split('\n')[0]!.replace('外部进程执行失败：', ''));
   const [sentence, nextStep] = found?.[language] ?? [plain, ''];
   const file = message.includes('No space') ? '/home/ann/Documents/Torvane' : null;
   return { code, sentence, nextStep, actions: found?.actions ?? [], file, details: message };

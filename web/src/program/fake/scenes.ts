@@ -32,7 +32,9 @@ const events = [
   event(2, 'extractingFeatures', '正在提取画面信息', { current: 1, total: 402, unit: 'images' }),
   event(3, 'matching', '正在匹配图像'),
   event(4, 'reconstructing', '正在还原拍摄场景'),
-  event(5, 'validatingReconstruction', '注册 396/402 张 · 三维点 88561', { kind: 'progress' }),
+  event(5, 'validatingReconstruction', '注册 396/402 张 · 三维点 88561', {
+    kind: 'progress', current: 396, total: 402, unit: 'images',
+  }),
   event(6, 'trainingSplats', '正在准备训练图片'),
 ];
 
@@ -128,11 +130,12 @@ export const scenes: Record<string, () => void> = {
   },
   damaged_edits() {
     model.refusals.prepare_gaussian_preview =
-      'Gaussian 编辑数据已损坏或与源文件不兼容：Gaussian 编辑位图校验失败。可在预览中重置编辑状态后恢复。';
+      'Gaussian 编辑数据已损坏或与源文件不兼容：Gaussian 编辑位图校验失败。可在预览中重置编辑状态后恢复。\nfound=damaged_edits';
   },
   moved_model() {
     Object.assign(world.projects[0]!, { modelFormat: 'ply' });
-    model.refusals.prepare_gaussian_preview = '外部 Gaussian 源文件不可用或已发生变化，请重新定位文件';
+    model.refusals.prepare_gaussian_preview =
+      '外部 Gaussian 源文件不可用或已发生变化，请重新定位文件\nfound=lost_import';
   },
   moved_captures() {
     world.reshoot_refusal = '外部进程执行失败：外部 COLMAP 项目缺少原始图片';

@@ -101,7 +101,7 @@ export const transfer = {
     return { probeId: id(3), suggestedName: 'old-mill', models, colmapModels: [], defaultModelId: null, defaultColmapId: null };
   },
   begin_gaussian_import({ request }: { request: { modelId: string; projectName: string } }) {
-    if (world.tasks.some(({ status }) => status === 'running')) throw '已有生成任务正在运行，请等待完成后再导入';
+    if (world.tasks.some(({ status }) => status === 'running')) throw '已有生成任务正在运行，请等待完成后再导入\nfound=generation_runs';
     const [number, sourceFormat] = { [id(11)]: [0, 'ply'], [id(12)]: [1, 'splat'], [id(13)]: [2, 'spz'] }[request.modelId]!;
     world.coming = request.projectName;
     const sourceSize = number === 2 ? 900 : imported.length;

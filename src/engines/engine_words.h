@@ -6,6 +6,8 @@
 
 namespace torvane::engines {
 
+bool is_disk_full_text(std::string_view text);
+bool is_database_locked_text(std::string_view text);
 // Graphics memory, told in any line of the text; the machine's own memory doesn't count.
 bool is_trainer_out_of_memory_text(std::string_view text);
 bool is_buffer_too_big_text(std::string_view text);

@@ -1,4 +1,4 @@
-#include "engines/failure_texts.h"
+#include "engines/engine_words.h"
 
 #include <algorithm>
 #include <initializer_list>
@@ -25,6 +25,14 @@ bool is_out_of_memory_line(std::string_view line) {
 }
 
 }  // namespace
+
+bool is_disk_full_text(std::string_view text) {
+  return has_any(lower_ascii(text), {"no space", "disk full", "disk is full"});
+}
+
+bool is_database_locked_text(std::string_view text) {
+  return lower_ascii(text).contains("database is locked");
+}
 
 bool is_trainer_out_of_memory_text(std::string_view text) {
   const std::string lower = lower_ascii(text);
@@ -81,13 +89,10 @@ bool is_dataset_read_failure_text(std::string_view text) {
 }
 
 bool is_no_usable_sparse_model_text(std::string_view text) {
-  return has_any(
-      lower_ascii(text),
-      {"no initial image pair", "no good initial image pair",
-       "could not find a good initial image pair", "failed to find an initial image pair",
-       "no images registered", "registered 0 images", "failed to create any sparse model",
-       "did not produce a usable sparse model", "did not produce a better valid reconstruction",
-       "未生成完整的稀疏模型", "稀疏重建没有可用的注册图像或三维点", "稀疏重建输出不完整"});
+  return has_any(lower_ascii(text), {"no initial image pair", "no good initial image pair",
+                                     "could not find a good initial image pair",
+                                     "failed to find an initial image pair", "no images registered",
+                                     "registered 0 images", "failed to create any sparse model"});
 }
 
 bool is_non_finite_loss_text(std::string_view text) {
