@@ -1,6 +1,6 @@
-// The pipeline configuration: every number by which the quality tiers and the trainer profiles
-// differ. It is one JSON document, pipeline-optimization.json beside this file; a member has the
-// name and the place that it has there.
+// The pipeline configuration: by which numbers the quality tiers (quality_figures.h has those that
+// never change) and trainer profiles differ. It is one JSON document, pipeline-optimization.json
+// beside this file; a member has the name and the place that it has there.
 #pragma once
 
 #include <cstdint>

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "presets/current_config.h"
+#include "presets/quality_figures.h"
 
 namespace torvane::presets {
 namespace {
@@ -10,25 +11,12 @@ namespace {
 constexpr uint64_t kMostInitialPoints = 10000000;
 
 uint32_t splats_in_memory(Quality tier, std::optional<uint64_t> memory_mib) {
-  struct Step {
-    uint64_t from_gib;
-    uint32_t splats[3];  // fast, balanced, high
-  };
-  constexpr Step kSteps[] = {{24, {10000000, 10000000, 10000000}},
-                             {16, {7500000, 7500000, 7500000}},
-                             {12, {5000000, 3000000, 5000000}},
-                             {8, {2000000, 2000000, 3000000}}};
   // Cards report a little less than the round size they are sold with.
   const uint64_t mib = memory_mib.value_or(0);
   const uint64_t gib = mib / 1024 + (mib % 1024 >= 512 ? 1 : 0);
-  for (const Step& step : kSteps)
-    if (gib >= step.from_gib) return step.splats[static_cast<size_t>(tier)];
+  for (const auto& step : quality_figures(tier).panorama_splats)
+    if (gib >= step.from_gib) return step.splats;
   return 1000000;
-}
-
-BrushTrainingProfile profile_of(Quality tier) {
-  using enum BrushTrainingProfile;
-  return tier == Quality::kFast ? kFast : tier == Quality::kBalanced ? kBalanced : kHighLarge;
 }
 
 }  // namespace
@@ -45,7 +33,7 @@ Result<ResolvedBrushTrainingPreset> check_initialization_within_budget(
   const uint32_t in_memory = splats_in_memory(tier, memory_mib);
   const uint32_t budget = std::min(configured, in_memory);
   return ResolvedBrushTrainingPreset{
-      .profile = profile_of(tier),
+      .profile = quality_figures(tier).panorama_profile,
       .detected_total_memory_mb = memory_mib,
       .configured_max_splats = configured,
       .panorama = {{.recipe_version = config->panorama_training.recipe_version,

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "json/record.h"
+#include "presets/quality_figures.h"
 
 namespace torvane::presets {
 
@@ -37,10 +38,7 @@ Result<uint32_t> splat_budget_formula(uint64_t effective_pixels, uint64_t tracke
   return static_cast<uint32_t>(splats);
 }
 
-double splat_budget_coefficient(Quality tier) {
-  constexpr double kCoefficients[] = {0.2, 0.4, 0.5};
-  return kCoefficients[static_cast<size_t>(tier)];
-}
+double splat_budget_coefficient(Quality tier) { return quality_figures(tier).splat_coefficient; }
 
 Result<uint32_t> compute_splat_budget_for_mode(const FineSplatBudget& saved, uint64_t sparse_points,
                                                Quality tier, uint32_t training_max_resolution) {
