@@ -8,6 +8,7 @@
 #include "json/record.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/camera_centres.h"
+#include "reconstruction/colmap/lens.h"
 #include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/model_reader.h"
 #include "reconstruction/colmap/panorama_manifest.h"
@@ -27,40 +28,20 @@ std::unexpected<Error> invalid_camera_data() {
   return damaged("Invalid training reference camera data");
 }
 
-// k1 to k6 of the radial distortion; all else that a lens does is too little to matter here.
-std::array<float, 6> radial_coefficients(const ColmapCameraRecord& camera) {
-  std::array<float, 6> k = {};
-  const auto take = [&](size_t to, size_t from, size_t count) {
-    for (size_t i = 0; i < count; ++i) k[to + i] = static_cast<float>(camera.params[from + i]);
-  };
-  if (camera.model_id == ColmapCameraModel::kSimpleRadial) take(0, 3, 1);
-  if (camera.model_id == ColmapCameraModel::kRadial) take(0, 3, 2);
-  if (camera.model_id == ColmapCameraModel::kOpenCv) take(0, 4, 2);
-  if (camera.model_id == ColmapCameraModel::kFullOpenCv) {
-    take(0, 4, 2);
-    take(2, 8, 4);
-  }
-  return k;
-}
-
 // The angle, in radians, that this many pixels span through the lens. None where the distortion
-// can't be undone.
-std::optional<double> angle_of_view(double focal, double pixels, const std::array<float, 6>& k) {
-  const auto distortion = [&](double r) {
-    const double r2 = r * r, r4 = r2 * r2, r6 = r4 * r2;
-    return (1 + k[0] * r2 + k[1] * r4 + k[2] * r6) / (1 + k[3] * r2 + k[4] * r4 + k[5] * r6);
-  };
+// can't be undone. What a lens does beside the radial one is too little to matter here.
+std::optional<double> angle_of_view(double focal, double pixels, const Lens& lens) {
   const double distorted = pixels / (2 * focal);
   double r = distorted;
   for (int i = 0; i < 30; ++i) {
-    const double factor = distortion(r), next = distorted / factor;
+    const double factor = lens.radial_distortion(r), next = distorted / factor;
     if (!std::isfinite(factor) || std::abs(factor) < 1e-12 || !(next > 0) || !std::isfinite(next))
       return std::nullopt;
     const double change = std::abs(next - r);
     r = next;
     if (change < 1e-12) break;
   }
-  if (!(std::abs(r * distortion(r) - distorted) <= std::max(distorted, 1.0) * 1e-6))
+  if (!(std::abs(r * lens.radial_distortion(r) - distorted) <= std::max(distorted, 1.0) * 1e-6))
     return std::nullopt;
   return 2 * std::atan(r);
 }
@@ -75,8 +56,10 @@ std::optional<ReferenceView> view_from(const ColmapImage& image, const ColmapCam
   const double length = std::hypot(std::hypot(w, x), std::hypot(y, z));
   if (!(fx > 0 && fy > 0 && length >= 1e-8 && std::isfinite(length))) return std::nullopt;
 
-  const auto k = radial_coefficients(camera);
-  const auto horizontal = angle_of_view(fx, width, k), vertical = angle_of_view(fy, height, k);
+  const auto lens = Lens::of(camera);
+  if (!lens) return std::nullopt;
+  const auto horizontal = angle_of_view(fx, width, *lens);
+  const auto vertical = angle_of_view(fy, height, *lens);
   if (!horizontal || !vertical) return std::nullopt;
 
   const Matrix3 to_camera = to_matrix(normalized({x, y, z, w}));
