@@ -244,13 +244,5 @@ TEST(TaskRecords, GenerationRequests) {
   });
 }
 
-TEST(TaskRecords, Resolutions) {
-  for (const json::Value& value : {json::Value(2048), json::Value("source")})
-    EXPECT_EQ(resolution_value_to_value(read_resolution_value(value).value()), value);
-  for (const json::Value& value : {json::Value(-1), json::Value("2048"), json::Value(1ull << 32)})
-    EXPECT_THAT(read_resolution_value(value).error().detail(),
-                testing::StartsWith("data did not match any variant"));
-}
-
 }  // namespace
 }  // namespace torvane::tasks

@@ -45,14 +45,9 @@ bool is_large_dataset(const Path& folder) {
 Result<std::vector<std::string>> build_trainer_arguments(const BrushTraining& training) {
   const auto degree = training.warm_start ? std::nullopt : training.initial_sh_degree;
   if (degree > kHighestShDegree) return fail("Unsupported initialization SH degree");
-  const bool grow_at_once = training.grow_at_once && !training.warm_start;
 
   Arguments arguments;
   if (training.warm_start) add_warm_start(arguments, *training.warm_start);
-  if (grow_at_once) {
-    add_option(arguments, "--growth-start-iter", 0);
-    add_option(arguments, "--sh-degree", degree.value_or(kHighestShDegree));
-  }
   add_preset(arguments, training.preset);
   if (is_large_dataset(training.dataset))
     add_option(arguments, "--max-scene-batch-cache-size", "2GiB");
@@ -60,7 +55,7 @@ Result<std::vector<std::string>> build_trainer_arguments(const BrushTraining& tr
   add_option(arguments, "--export-path", training.export_folder);
   add_option(arguments, "--export-name", kTrainerExport);
   arguments.push_back(argument_text(training.dataset));
-  if (!grow_at_once) add_option(arguments, "--sh-degree", degree);
+  add_option(arguments, "--sh-degree", degree);
   if (training.alpha != AlphaInterpretation::kRuntimeDefault)
     add_option(arguments, "--alpha-mode", name_of(training.alpha));
   return arguments;

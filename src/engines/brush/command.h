@@ -19,10 +19,7 @@ struct BrushTraining {
   TrainingGpu gpu;
   // Of the model to begin with, when there is one and it is known.
   std::optional<uint32_t> initial_sh_degree;
-  // Add splats from the first step on. The trainer otherwise waits until the first ones are
-  // settled.
-  bool grow_at_once = false;
-  std::optional<WarmStartParameters> warm_start;  // instead of the two above
+  std::optional<WarmStartParameters> warm_start;  // instead of the degree
 };
 
 // The file that the trainer is told to write. It may add an ending of its own.

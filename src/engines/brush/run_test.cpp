@@ -63,11 +63,6 @@ TEST_F(BrushRun, ArgumentsSayWhatIsTrained) {
   training.alpha = AlphaInterpretation::kRuntimeDefault;
   training.initial_sh_degree = 4;
   EXPECT_EQ(arguments(), "Unsupported initialization SH degree");
-  training.initial_sh_degree = 0;
-  training.grow_at_once = true;
-  EXPECT_EQ(arguments(), "--growth-start-iter 0 --sh-degree 0 " + start + end);
-  training.initial_sh_degree.reset();
-  EXPECT_EQ(arguments(), "--growth-start-iter 0 --sh-degree 3 " + start + end);
 
   training.preset.max_splats = 500'000;
   training.preset.densification = {0.0002F, 0.1F, 2000};
@@ -138,8 +133,8 @@ TEST_F(BrushRun, GivesTheModelThatThisRunHasWritten) {
 }
 
 TEST_F(BrushRun, OneOptionIsLeftOutWhereTheTrainerHasNone) {
-  training.grow_at_once = true;
-  const std::string option = "--growth-start-iter 0 ", others = "--sh-degree 3 --total";
+  training.warm_start = {.growth_start = 0, .sh_degree = 3};
+  const std::string option = "--growth-start-iter 0 ", others = "--sh-degree 3 --lr-mean";
   for (const auto& [help, start] : {std::pair(std::string("--growth-start-iter"), option + others),
                                     std::pair(std::string("--growth-stop-iter"), others)}) {
     trainer(fmt::format("[ $1 != --help ] || {{ echo {}; exit; }}\n{}", help, write_model));

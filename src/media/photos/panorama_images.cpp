@@ -40,14 +40,6 @@ Result<Origins> read_origins(const Path& photo) {
   return json::read_file<Origins>(path, kLargest);
 }
 
-Result<PanoramaCheckpoint> plan_folder(const Path& folder, const ImageSequence& sequence,
-                                       Quality tier, bool use_source_resolution,
-                                       const CancelToken& cancel) {
-  auto plan = TRY(plan_panorama_images(sequence, tier, use_source_resolution, cancel));
-  TRY(check_unchanged(folder, sequence));
-  return plan;
-}
-
 // A saved plan may be damaged.
 Result<> check_plan(const PanoramaCheckpoint& plan, const ImageSequence& sequence) {
   if (!plan.image_sources || plan.sfm_width == 0 || plan.sfm_height != plan.sfm_width / 2 ||
@@ -90,55 +82,6 @@ Result<bool> write_panorama(const Picture& panorama, const std::string& name,
   return has_transparency(panorama);
 }
 
-// Nothing stands in the target's folders before all are made and the sources have been checked.
-Result<PreparedPanoramas> make_working_images(const ImageSequence& photos,
-                                              const PanoramaCheckpoint& checkpoint,
-                                              const WorkingImages& target, process::RunContext& run,
-                                              const std::function<Result<>()>& check_sources) {
-  TRY(check_plan(checkpoint, photos));
-  const size_t count = photos.images.size();
-  run.report({.stage = PipelineStage::kPlanningFrames,
-              .fraction = 1.0f,
-              .message = fmt::format("将处理全部 {} 张图片", count)});
-  const auto report = [&](size_t done) {
-    run.report({.stage = PipelineStage::kExtractingFrames,
-                .fraction = static_cast<float>(done) / count,
-                .message = fmt::format("正在准备全景图片 {}/{}", done, count),
-                .current = done,
-                .total = count,
-                .unit = "images"});
-  };
-  report(0);
-
-  const WorkFolder work = TRY(WorkFolder::make(target, OldImages::kReplace));
-  const WorkingImages& images = work.images();
-  for (const Path* made : {&images.frames, &images.colmap_images, &images.masks})
-    TRY(platform::create_folders(*made));
-  const PictureSize size = {.width = checkpoint.sfm_width, .height = checkpoint.sfm_height};
-  std::mutex reporting;
-  size_t done = 0;
-  bool has_alpha = false;
-  const auto prepare = [&](size_t i) -> Result<> {
-    const ImageSourceMapping& source = (*checkpoint.image_sources)[i];
-    const Picture panorama = TRY(read_panorama(photos.images[i], source));
-    const bool transparent = TRY(write_panorama(as_rgba(TRY(resized(panorama, size, run.cancel))),
-                                                source.prepared_name, images));
-    const std::lock_guard lock(reporting);
-    has_alpha |= transparent;
-    report(++done);
-    return {};
-  };
-  TRY(parallel_for(count, run.cancel, prepare, panoramas_at_once(photos.images[0].stored_size)));
-
-  TRY(check_sources());
-  TRY(match_saved_image_names(images, count, has_alpha, run.cancel));
-  TRY(work.install());
-  return PreparedPanoramas{.source = photos.info,
-                           .image_count = count,
-                           .mask_count = has_alpha ? count : 0,
-                           .has_alpha = has_alpha};
-}
-
 }  // namespace
 
 Result<PanoramaCheckpoint> plan_panorama_images(const ImageSequence& photos, Quality tier,
@@ -176,11 +119,52 @@ Result<PanoramaCheckpoint> plan_panorama_images(const ImageSequence& photos, Qua
   return plan;
 }
 
+// Nothing stands in the target's folders before all are made.
 Result<PreparedPanoramas> prepare_panorama_images(const ImageSequence& photos,
                                                   const PanoramaCheckpoint& checkpoint,
                                                   const WorkingImages& target,
                                                   process::RunContext& run) {
-  return make_working_images(photos, checkpoint, target, run, [] { return Result<>(); });
+  TRY(check_plan(checkpoint, photos));
+  const size_t count = photos.images.size();
+  run.report({.stage = PipelineStage::kPlanningFrames,
+              .fraction = 1.0f,
+              .message = fmt::format("将处理全部 {} 张图片", count)});
+  const auto report = [&](size_t done) {
+    run.report({.stage = PipelineStage::kExtractingFrames,
+                .fraction = static_cast<float>(done) / count,
+                .message = fmt::format("正在准备全景图片 {}/{}", done, count),
+                .current = done,
+                .total = count,
+                .unit = "images"});
+  };
+  report(0);
+
+  const WorkFolder work = TRY(WorkFolder::make(target, OldImages::kReplace));
+  const WorkingImages& images = work.images();
+  for (const Path* made : {&images.frames, &images.colmap_images, &images.masks})
+    TRY(platform::create_folders(*made));
+  const PictureSize size = {.width = checkpoint.sfm_width, .height = checkpoint.sfm_height};
+  std::mutex reporting;
+  size_t done = 0;
+  bool has_alpha = false;
+  const auto prepare = [&](size_t i) -> Result<> {
+    const ImageSourceMapping& source = (*checkpoint.image_sources)[i];
+    const Picture panorama = TRY(read_panorama(photos.images[i], source));
+    const bool transparent = TRY(write_panorama(as_rgba(TRY(resized(panorama, size, run.cancel))),
+                                                source.prepared_name, images));
+    const std::lock_guard lock(reporting);
+    has_alpha |= transparent;
+    report(++done);
+    return {};
+  };
+  TRY(parallel_for(count, run.cancel, prepare, panoramas_at_once(photos.images[0].stored_size)));
+
+  TRY(match_saved_image_names(images, count, has_alpha, run.cancel));
+  TRY(work.install());
+  return PreparedPanoramas{.source = photos.info,
+                           .image_count = count,
+                           .mask_count = has_alpha ? count : 0,
+                           .has_alpha = has_alpha};
 }
 
 Result<std::vector<PanoramaFrameRecord>> panorama_image_records(
@@ -203,33 +187,9 @@ Result<PanoramaCheckpoint> prepare_panorama_image_folder(const Path& folder, Qua
                                                          bool use_source_resolution,
                                                          const CancelToken& cancel) {
   const auto sequence = TRY(analyze_image_folder(folder, SequenceSizes::kAny, cancel));
-  return plan_folder(folder, sequence, tier, use_source_resolution, cancel);
-}
-
-Result<std::optional<PanoramaCheckpoint>> panorama_folder_job(const Path& folder,
-                                                              VideoProjection choice, Quality tier,
-                                                              bool use_source_resolution,
-                                                              const CancelToken& cancel) {
-  const auto sequence = TRY(analyze_image_folder(folder, SequenceSizes::kAny, cancel));
-  if (choice == VideoProjection::kAuto && sequence.projection.requires_choice) {
-    return fail(
-        "无法判断图片类型。请选择普通图片或全景图片。"
-        "当前不支持双鱼眼、双目、VR180、裁切全景和厂商私有原片。");
-  }
-  if (choice != VideoProjection::kEquirectangular &&
-      TRY(resolve_input_projection_choice(choice, sequence.projection)) ==
-          VideoProjection::kPerspective)
-    return std::nullopt;
-  return plan_folder(folder, sequence, tier, use_source_resolution, cancel);
-}
-
-Result<PreparedPanoramas> replay_panorama_checkpoint(const Path& folder,
-                                                     const PanoramaCheckpoint& checkpoint,
-                                                     const WorkingImages& target,
-                                                     process::RunContext& run) {
-  const auto sequence = TRY(analyze_image_folder(folder, SequenceSizes::kAny, run.cancel));
-  return make_working_images(sequence, checkpoint, target, run,
-                             [&] { return check_unchanged(folder, sequence); });
+  auto plan = TRY(plan_panorama_images(sequence, tier, use_source_resolution, cancel));
+  TRY(check_unchanged(folder, sequence));
+  return plan;
 }
 
 }  // namespace torvane::media

@@ -36,22 +36,9 @@ Result<std::vector<PanoramaFrameRecord>> panorama_image_records(
     const PanoramaCheckpoint& plan, const std::string& batch_id,
     const std::vector<std::string>& names);
 
-// ---- The same for all photos of a folder, which must stay as it is meanwhile.
-
+// The plan for all photos of a folder, which must stay as it is meanwhile.
 Result<PanoramaCheckpoint> prepare_panorama_image_folder(const Path& folder, Quality tier,
                                                          bool use_source_resolution,
                                                          const CancelToken& cancel);
-
-// Nothing unless the photos are panoramas by what the user has said or, failing that, by their
-// metadata.
-Result<std::optional<PanoramaCheckpoint>> panorama_folder_job(const Path& folder,
-                                                              VideoProjection choice, Quality tier,
-                                                              bool use_source_resolution,
-                                                              const CancelToken& cancel);
-
-Result<PreparedPanoramas> replay_panorama_checkpoint(const Path& folder,
-                                                     const PanoramaCheckpoint& checkpoint,
-                                                     const WorkingImages& target,
-                                                     process::RunContext& run);
 
 }  // namespace torvane::media

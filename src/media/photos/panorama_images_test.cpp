@@ -49,7 +49,8 @@ class PanoramaImages : public testing::Test {
     platform::write_new_file(photos / name, bytes).value();
   }
   Result<PreparedPanoramas> replay(const PanoramaCheckpoint& checkpoint) {
-    return replay_panorama_checkpoint(photos, checkpoint, target, run);
+    const auto sequence = TRY(analyze_image_folder(photos, SequenceSizes::kAny, run.cancel));
+    return prepare_panorama_images(sequence, checkpoint, target, run);
   }
 
   platform::TemporaryFolder folder;
@@ -138,20 +139,6 @@ TEST_F(PanoramaImages, ThatHaveChangedAreNotMade) {
 
   run.cancel.cancel();
   EXPECT_TRUE(replay(plan).error().is_cancelled());
-}
-
-TEST_F(PanoramaImages, AreToldFromOrdinaryPhotos) {
-  const auto job = [&](VideoProjection choice) {
-    return panorama_folder_job(photos, choice, Quality::kFast, false, {});
-  };
-  // Only one of the two says that it is a panorama.
-  EXPECT_TRUE(job(VideoProjection::kAuto).error().text().contains("无法判断图片类型"));
-  EXPECT_FALSE(job(VideoProjection::kPerspective).value());
-  EXPECT_TRUE(job(VideoProjection::kEquirectangular).value());
-  write("b.png", png({.width = 100, .height = 64}));
-  EXPECT_FALSE(job(VideoProjection::kAuto).value());
-  EXPECT_EQ(job(VideoProjection::kEquirectangular).error().text(),
-            unsupported_panorama_folder_error().text());
 }
 
 }  // namespace

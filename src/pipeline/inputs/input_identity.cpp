@@ -31,13 +31,4 @@ Result<> check_inputs_unchanged(const GenerationInputs& inputs) {
   return {};
 }
 
-Result<std::vector<Path>> list_unchanged_sources(const InputSource& source,
-                                                 std::string_view identity) {
-  const auto changed = [&] { return compute_input_identity(source).value_or("") != identity; };
-  if (changed()) return input_changed_error(source);
-  std::vector<Path> files = TRY(list_input_sources(source));
-  if (changed()) return input_changed_error(source);
-  return files;
-}
-
 }  // namespace torvane::pipeline

@@ -16,9 +16,4 @@ std::unexpected<Error> input_changed_error(const InputSource& source);
 // without one are passed over. A reconstruction is validated instead.
 Result<> check_inputs_unchanged(const GenerationInputs& inputs);
 
-// The source's files, if they have this identity before and after they were listed; otherwise
-// "INPUT_CHANGED".
-Result<std::vector<Path>> list_unchanged_sources(const InputSource& source,
-                                                 std::string_view identity);
-
 }  // namespace torvane::pipeline

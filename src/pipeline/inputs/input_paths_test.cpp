@@ -177,13 +177,11 @@ TEST_F(InputPaths, ChangedFilesAreNoticed) {
   item.identity = identity(ImageFolder{folder / "photos"});
   inputs = {MaterialInputs{{item}}};
   EXPECT_TRUE(check_inputs_unchanged(inputs));
-  EXPECT_EQ(list_unchanged_sources(item.source, *item.identity)->size(), 2);
 
   add("photos/3.jpg");
   EXPECT_EQ(check_inputs_unchanged(inputs).error().detail(),
             "INPUT_CHANGED: 素材文件已发生变化，请重新分析后再生成");
   EXPECT_EQ(check_inputs_unchanged(inputs).error().file(), folder / "photos") << "says which";
-  EXPECT_FALSE(list_unchanged_sources(item.source, *item.identity));
 }
 
 TEST_F(InputPaths, PhotosMayBeOlderThanComputers) {

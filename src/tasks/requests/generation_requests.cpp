@@ -64,14 +64,4 @@ JSON_RECORD(CatalogGenerationRequest,
             nullable("plannerEnabled", &CatalogGenerationRequest::planner_enabled).by_position(),
             nullable("gpuSelection", &CatalogGenerationRequest::gpu_selection));
 
-Result<ResolutionValue> read_resolution_value(const json::Value& value) {
-  if (const auto edge = json::from_value<uint32_t>(value)) return *edge;
-  if (const auto source = json::from_value<SourceResolution>(value)) return *source;
-  return fail(Error::unparsable("data did not match any variant of untagged enum ResolutionValue"));
-}
-
-Result<json::Value> resolution_value_to_value(const ResolutionValue& resolution) {
-  return std::visit([](auto value) { return json::to_value(value); }, resolution);
-}
-
 }  // namespace torvane::tasks

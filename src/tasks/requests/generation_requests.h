@@ -119,12 +119,4 @@ struct CatalogGenerationRequest {
   static const json::Type& json();
 };
 
-// How large pictures are used: a longer edge in pixels, or "source" for their own size.
-enum class SourceResolution { kSource };
-ENUM_NAMES(SourceResolution, "source");
-using ResolutionValue = std::variant<uint32_t, SourceResolution>;
-
-Result<ResolutionValue> read_resolution_value(const json::Value& value);
-Result<json::Value> resolution_value_to_value(const ResolutionValue& resolution);
-
 }  // namespace torvane::tasks
