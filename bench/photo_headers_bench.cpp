@@ -5,7 +5,7 @@
 //   identify -ping -format '%f %w %h %[EXIF:Orientation] %[EXIF:GPSLatitude]\n' FOLDER/*
 #include <fmt/format.h>
 
-#include "media/image_listing.h"
+#include "media/accepted_files.h"
 #include "media/photos/gps_fix.h"
 #include "media/pictures/image_projection.h"
 

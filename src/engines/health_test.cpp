@@ -2,11 +2,11 @@
 
 #include <gmock/gmock.h>
 
-#include "engines/colmap/build.h"
 #include "engines/colmap/caspar.h"
 #include "engines/colmap/health.h"
 #include "engines/colmap/panorama_support.h"
 #include "engines/colmap/png_focal_image.h"
+#include "engines/colmap/version.h"
 #include "engines/graphics_cards/gpu_selection.h"
 #include "engines/health_log.h"
 #include "engines/probe.h"

@@ -7,7 +7,7 @@
 #include <ranges>
 
 #include "base/text.h"
-#include "engines/colmap/build.h"
+#include "engines/colmap/version.h"
 #include "engines/engine_paths.h"
 #include "platform/temporary_folder.h"
 

@@ -4,7 +4,7 @@
 
 #include "base/sha256.h"
 #include "json/json.h"
-#include "media/input_identity.h"
+#include "media/files_identity.h"
 #include "pipeline/inputs/authorized_paths.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/inputs/material_screening.h"

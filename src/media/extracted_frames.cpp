@@ -2,7 +2,7 @@
 
 #include "base/failure_name.h"
 #include "base/text.h"
-#include "media/image_listing.h"
+#include "media/accepted_files.h"
 #include "media/working_files.h"
 #include "platform/files.h"
 

@@ -1,6 +1,6 @@
 #include "media/source_images.h"
 
-#include "media/image_listing.h"
+#include "media/accepted_files.h"
 #include "platform/files.h"
 
 namespace torvane::media {

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "media/image_listing.h"
+#include "media/accepted_files.h"
 #include "media/photos/image_staging.h"
 #include "media/pictures/picture_fixtures.h"
 

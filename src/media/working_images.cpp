@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "base/threads.h"
-#include "media/image_listing.h"
+#include "media/accepted_files.h"
 #include "media/pictures/image_projection.h"
 #include "media/pictures/png_codec.h"
 #include "media/pictures/transparency.h"

@@ -1,6 +1,6 @@
 #include "phone_link/capture_view.h"
 
-#include "media/image_listing.h"
+#include "media/accepted_files.h"
 #include "platform/files.h"
 
 namespace torvane::phone_link {

@@ -1,6 +1,6 @@
 #include "phone_link/cutout.h"
 
-#include "media/image_listing.h"
+#include "media/accepted_files.h"
 #include "media/pictures/orientation.h"
 #include "media/pictures/picture_codec.h"
 #include "media/pictures/picture_error.h"

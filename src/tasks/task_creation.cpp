@@ -1,7 +1,7 @@
 // From a request to a task: checked, and never made twice.
 #include "base/text.h"
 #include "json/json.h"
-#include "media/image_listing.h"
+#include "media/accepted_files.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/inputs/material_screening.h"
 #include "pipeline/inputs/request_validation.h"

@@ -13,7 +13,7 @@
 #include "tasks/actual_configuration.h"
 #include "tasks/generation_lock.h"
 #include "tasks/records/task_order.h"
-#include "tasks/requests/creation_intent.h"
+#include "tasks/requests/intended_project.h"
 #include "tasks/requests/seen_capture.h"
 #include "tasks/task_failure.h"
 #include "tasks/task_run.h"

@@ -1,7 +1,7 @@
 // The model as one page that opens in any browser, without a network.
 #pragma once
 
-#include "commands/exports/viewer_page.h"
+#include "commands/exports/web_page_html.h"
 #include "commands/services.h"
 #include "reconstruction/splats/export_progress.h"
 

@@ -6,7 +6,7 @@
 #include "base/numbers.h"
 #include "base/threads.h"
 #include "engines/arguments.h"
-#include "engines/colmap/build.h"
+#include "engines/colmap/version.h"
 #include "engines/probe.h"
 #include "platform/temporary_folder.h"
 

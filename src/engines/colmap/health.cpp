@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "engines/colmap/build.h"
 #include "engines/colmap/caspar.h"
 #include "engines/colmap/log_line.h"
+#include "engines/colmap/version.h"
 #include "engines/engine_manifest.h"
 #include "engines/probe.h"
 #include "platform/files.h"

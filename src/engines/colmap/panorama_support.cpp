@@ -2,8 +2,8 @@
 
 #include <cerrno>
 
-#include "engines/colmap/build.h"
 #include "engines/colmap/cli_family.h"
+#include "engines/colmap/version.h"
 #include "engines/probe.h"
 #include "platform/temporary_folder.h"
 

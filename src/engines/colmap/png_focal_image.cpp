@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "engines/colmap/build.h"
+#include "engines/colmap/version.h"
 #include "platform/files.h"
 
 namespace torvane::engines {

@@ -6,7 +6,7 @@
 #include "base/text.h"
 #include "base/threads.h"
 #include "json/record.h"
-#include "media/image_listing.h"
+#include "media/accepted_files.h"
 #include "media/pictures/exif.h"
 #include "media/pictures/picture_header.h"
 #include "media/pictures/xmp.h"

@@ -2,8 +2,8 @@
 
 #include "base/failure_name.h"
 #include "base/threads.h"
-#include "media/image_listing.h"
-#include "media/input_identity.h"
+#include "media/accepted_files.h"
+#include "media/files_identity.h"
 #include "media/pictures/picture_segments.h"
 #include "platform/files.h"
 

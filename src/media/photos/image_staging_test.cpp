@@ -5,7 +5,7 @@
 
 #include <csignal>
 
-#include "media/image_listing.h"
+#include "media/accepted_files.h"
 #include "media/pictures/picture_fixtures.h"
 #include "media/pictures/png_codec.h"
 #include "media/pictures/transparency.h"

@@ -4,7 +4,7 @@
 #include "base/text.h"
 #include "base/threads.h"
 #include "json/file.h"
-#include "media/input_identity.h"
+#include "media/files_identity.h"
 #include "media/panorama_sizes.h"
 #include "media/photos/image_sequence.h"
 #include "media/pictures/orientation.h"

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/sha256.h"
-#include "media/input_identity.h"
+#include "media/files_identity.h"
 #include "media/panorama_sizes.h"
 #include "media/pictures/picture_fixtures.h"
 #include "media/pictures/picture_segments.h"

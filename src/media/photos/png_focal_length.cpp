@@ -3,7 +3,7 @@
 #include "base/numbers.h"
 #include "base/sha256.h"
 #include "base/text.h"
-#include "engines/colmap/build.h"
+#include "engines/colmap/version.h"
 #include "media/pictures/picture_segments.h"
 #include "media/pictures/xmp.h"
 

@@ -1,7 +1,7 @@
 #include "media/pictures/picture_advice.h"
 
 #include "base/text.h"
-#include "media/image_listing.h"
+#include "media/accepted_files.h"
 #include "platform/files.h"
 
 namespace torvane::media {

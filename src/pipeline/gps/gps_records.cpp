@@ -1,7 +1,7 @@
 #include "pipeline/gps/gps_records.h"
 
 #include "json/file.h"
-#include "media/input_identity.h"
+#include "media/files_identity.h"
 #include "pipeline/reshoot/snapshot/source_context.h"
 
 namespace torvane::pipeline {

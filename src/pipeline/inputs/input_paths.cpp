@@ -3,7 +3,7 @@
 #include <set>
 
 #include "base/failure_name.h"
-#include "media/image_listing.h"
+#include "media/accepted_files.h"
 #include "pipeline/inputs/material_screening.h"
 #include "platform/files.h"
 #include "platform/random.h"

@@ -1,7 +1,7 @@
 #include "pipeline/inputs/material_screening.h"
 
 #include "base/text.h"
-#include "media/image_listing.h"
+#include "media/accepted_files.h"
 #include "media/pictures/picture_advice.h"
 #include "platform/files.h"
 

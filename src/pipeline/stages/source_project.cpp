@@ -1,5 +1,5 @@
 #include "media/working_files.h"
-#include "pipeline/reshoot/execution_plan.h"
+#include "pipeline/reshoot/reshoot_plan.h"
 #include "pipeline/reshoot/snapshot/source_base.h"
 #include "pipeline/stages/source_snapshot.h"
 #include "pipeline/stages/stages.h"

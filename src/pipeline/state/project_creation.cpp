@@ -1,7 +1,7 @@
 #include "pipeline/state/project_creation.h"
 
 #include "base/text.h"
-#include "media/input_identity.h"
+#include "media/files_identity.h"
 #include "media/photos/image_sequence.h"
 #include "media/photos/panorama_records.h"
 #include "pipeline/inputs/input_identity.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "pipeline/training/splat_budget.h"
+#include "pipeline/training/capture_budget.h"
 
 namespace torvane::pipeline {
 

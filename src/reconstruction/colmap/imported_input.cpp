@@ -6,7 +6,7 @@
 #include "base/sha256.h"
 #include "base/threads.h"
 #include "json/record.h"
-#include "media/input_identity.h"
+#include "media/files_identity.h"
 #include "media/pictures/image_projection.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/database_check.h"

@@ -1,7 +1,7 @@
 #include "reconstruction/colmap/registration.h"
 
 #include "base/failure_name.h"
-#include "media/image_listing.h"
+#include "media/accepted_files.h"
 #include "platform/files.h"
 #include "presets/current_config.h"
 #include "reconstruction/colmap/model_files.h"

@@ -7,7 +7,7 @@
 #include "engines/arguments.h"
 #include "engines/colmap/cli_family.h"
 #include "json/file.h"
-#include "media/image_listing.h"
+#include "media/accepted_files.h"
 #include "media/photos/panorama_records.h"
 #include "media/pictures/image_projection.h"
 #include "media/working_files.h"

@@ -1,6 +1,6 @@
 #include "tasks/requests/seen_capture.h"
 
-#include "media/input_identity.h"
+#include "media/files_identity.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
 

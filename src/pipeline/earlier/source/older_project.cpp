@@ -1,7 +1,7 @@
 #include "pipeline/earlier/source/older_project.h"
 
 #include "json/json.h"
-#include "media/image_listing.h"
+#include "media/accepted_files.h"
 #include "media/photos/panorama_images.h"
 #include "media/working_images.h"
 #include "platform/files.h"

@@ -2,7 +2,7 @@
 
 #include <set>
 
-#include "media/image_listing.h"
+#include "media/accepted_files.h"
 #include "media/pictures/image_projection.h"
 #include "pipeline/state/work_files.h"
 #include "reconstruction/colmap/database_check.h"

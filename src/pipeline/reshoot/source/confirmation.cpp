@@ -1,6 +1,6 @@
 #include "pipeline/reshoot/source/confirmation.h"
 
-#include "media/input_identity.h"
+#include "media/files_identity.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/request_validation.h"
 #include "pipeline/reshoot/source/own_material.h"

@@ -2,7 +2,7 @@
 
 #include "base/failure_name.h"
 #include "base/threads.h"
-#include "media/input_identity.h"
+#include "media/files_identity.h"
 #include "media/pictures/image_projection.h"
 #include "media/pictures/picture.h"
 #include "media/working_images.h"

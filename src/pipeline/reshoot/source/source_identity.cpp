@@ -2,7 +2,7 @@
 
 #include "base/failure_name.h"
 #include "base/sha256.h"
-#include "media/input_identity.h"
+#include "media/files_identity.h"
 #include "media/working_images.h"
 #include "pipeline/reshoot/source/source_project.h"
 #include "platform/files.h"

@@ -1,4 +1,4 @@
-#include "pipeline/training/splat_budget.h"
+#include "pipeline/training/capture_budget.h"
 
 #include "media/pictures/png_codec.h"
 #include "platform/temporary_folder.h"

@@ -1,4 +1,4 @@
-#include "engines/colmap/build.h"
+#include "engines/colmap/version.h"
 
 #include <algorithm>
 

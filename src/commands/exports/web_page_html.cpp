@@ -1,4 +1,4 @@
-#include "commands/exports/viewer_page.h"
+#include "commands/exports/web_page_html.h"
 
 #include <cmath>
 

@@ -1,4 +1,4 @@
-#include "media/image_listing.h"
+#include "media/accepted_files.h"
 
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-#include "tasks/requests/creation_intent.h"
+#include "tasks/requests/intended_project.h"
 
 #include "json/json.h"
 #include "platform/random.h"

@@ -1,4 +1,4 @@
-#include "pipeline/training/splat_budget.h"
+#include "pipeline/training/capture_budget.h"
 
 #include "base/threads.h"
 #include "media/pictures/visible_pixels.h"

@@ -1,8 +1,8 @@
-#include "media/input_identity.h"
+#include "media/files_identity.h"
 
 #include "base/failure_name.h"
 #include "base/sha256.h"
-#include "media/image_listing.h"
+#include "media/accepted_files.h"
 #include "platform/files.h"
 
 namespace torvane::media {

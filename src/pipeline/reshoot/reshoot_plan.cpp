@@ -1,4 +1,4 @@
-#include "pipeline/reshoot/execution_plan.h"
+#include "pipeline/reshoot/reshoot_plan.h"
 
 #include "pipeline/reshoot/snapshot/snapshot.h"
 
