@@ -30,6 +30,7 @@ enum class FailureName {
   kUnusableFile,
   kUnreadableName,
   kUnreadableList,  // of captures
+  kUnusablePhotos,  // as they are together
   kTooFewPictures,
   kIncompletePicture,
   kUnreadablePicture,
@@ -70,14 +71,14 @@ enum class FailureName {
 };
 ENUM_NAMES(FailureName, "cancelled", "small_images", "image_order", "input_projection",
            "camera_relation", "model_condition", "source_project", "several_cards", "no_capture",
-           "unusable_file", "unreadable_name", "unreadable_list", "too_few_pictures",
-           "incomplete_picture", "unreadable_picture", "damaged_picture", "unreadable_video",
-           "panorama", "changed_captures", "unusable_captures", "unconnected_captures",
-           "unknown_project", "unfinished_source", "incomplete_source", "changed_source_project",
-           "no_source_project", "incomplete_history", "foreign_model", "no_usable_model",
-           "generation_runs", "damaged_edits", "lost_import", "export_runs", "damaged_records",
-           "damaged_document", "damaged_database", "database_in_use", "no_folder",
-           "earlier_pictures", "missing_engine", "killed_engine", "model_not_saved",
+           "unusable_file", "unreadable_name", "unreadable_list", "unusable_photos",
+           "too_few_pictures", "incomplete_picture", "unreadable_picture", "damaged_picture",
+           "unreadable_video", "panorama", "changed_captures", "unusable_captures",
+           "unconnected_captures", "unknown_project", "unfinished_source", "incomplete_source",
+           "changed_source_project", "no_source_project", "incomplete_history", "foreign_model",
+           "no_usable_model", "generation_runs", "damaged_edits", "lost_import", "export_runs",
+           "damaged_records", "damaged_document", "damaged_database", "database_in_use",
+           "no_folder", "earlier_pictures", "missing_engine", "killed_engine", "model_not_saved",
            "engine_failed");
 
 inline constexpr std::string_view kNameKey = "found=";

@@ -36,17 +36,16 @@ std::string lower_case(std::string_view text) {
   return result;
 }
 
+bool has_extension(const Path& path, std::span<const std::string_view> extensions) {
+  const std::string extension = lower_ascii(path.extension().native());
+  return !extension.empty() &&
+         std::ranges::find(extensions, std::string_view(extension).substr(1)) != extensions.end();
+}
+
 }  // namespace
 
-bool is_supported_image_file(const Path& path) {
-  const std::string extension = lower_ascii(path.extension().native());
-  return extension == ".jpg" || extension == ".jpeg" || extension == ".png";
-}
-
-bool is_supported_video_file(const Path& path) {
-  const std::string extension = lower_ascii(path.extension().native());
-  return extension == ".mp4" || extension == ".mov";
-}
+bool is_supported_image_file(const Path& path) { return has_extension(path, kPhotoExtensions); }
+bool is_supported_video_file(const Path& path) { return has_extension(path, kVideoExtensions); }
 
 bool is_folder_picture(const Path& file) {
   if (!is_supported_image_file(file) || file.filename().native().starts_with("._")) return false;

@@ -10,9 +10,11 @@
 
 namespace torvane::media {
 
-// By its extension: jpg, jpeg or png in any letter case.
+// In any letter case. The desktop program's pages have them from here, too.
+inline constexpr std::string_view kPhotoExtensions[] = {"jpg", "jpeg", "png"};
+inline constexpr std::string_view kVideoExtensions[] = {"mp4", "mov"};
+
 bool is_supported_image_file(const Path& path);
-// So are mp4 and mov.
 bool is_supported_video_file(const Path& path);
 
 // Counts as one of its folder's pictures. Links and folders don't, nor does "._a.jpg", in which a

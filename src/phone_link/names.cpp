@@ -3,6 +3,7 @@
 #include <utf8proc.h>
 
 #include "base/text.h"
+#include "media/accepted_files.h"
 
 namespace torvane::phone_link {
 namespace {
@@ -50,14 +51,16 @@ std::string clean_capture_title(std::string_view title) {
 }
 
 std::optional<std::string> safe_capture_file_name(std::string_view announced) {
-  constexpr std::string_view kExtensions[] = {"jpg", "jpeg", "png", "heic", "dng", "mp4", "mov"};
+  constexpr std::string_view kRawPhotos[] = {"heic", "dng"};  // kept, but not used in models
   const std::string_view name = trim(announced.substr(announced.find_last_of("/\\") + 1));
   const size_t dot = name.rfind('.');
   if (dot == name.npos) return std::nullopt;
   const std::string extension = lower_ascii(name.substr(dot + 1));
   const std::string stem = clean_name(name.substr(0, dot), 80);
-  if (std::ranges::find(kExtensions, extension) == std::end(kExtensions) || stem.empty())
-    return std::nullopt;
+  const bool is_accepted = media::is_supported_image_file(name) ||
+                           media::is_supported_video_file(name) ||
+                           std::ranges::find(kRawPhotos, extension) != std::end(kRawPhotos);
+  if (!is_accepted || stem.empty()) return std::nullopt;
   return stem + '.' + extension;
 }
 

@@ -279,8 +279,13 @@ struct Headline {
 };
 
 Headline headline(std::string_view message) {
-  static const std::string introductions[] = {Error::message("").text(),
-                                              Error::io(IoKind::kOther, "").text()};
+  static const std::string all[] = {Error::message("").text(), Error::io(IoKind::kOther, "").text(),
+                                    Error::of(Error::Kind::kInvalidVideo).text()};
+  // The last one stands before what is wrong with photos, too.
+  const auto names = names_in(message);
+  const bool is_of_photos =
+      std::ranges::find(names, name_of(FailureName::kUnusablePhotos)) != names.end();
+  const std::span introductions(all, is_of_photos ? 3 : 2);
   Headline found{message.substr(0, message.find('\n')), ""};
   for (bool more = true; more;) {
     more = false;
@@ -289,11 +294,6 @@ Headline headline(std::string_view message) {
         found.text.remove_prefix(introduction.size());
         more = true;
       }
-    // The same words stand before what is wrong with a folder of pictures.
-    constexpr std::string_view kInvalidVideo = "视频无效：";
-    if (found.text.starts_with(kInvalidVideo) &&
-        found.text.substr(kInvalidVideo.size()).starts_with("图片"))
-      found.text.remove_prefix(kInvalidVideo.size());
     if (const std::string_view code = code_before(found.text); !code.empty()) {
       found.code = code;
       found.text = trim(found.text.substr(std::min(code.size() + 1, found.text.size())));

@@ -148,7 +148,8 @@ TEST(Failure, EveryNameHasAnExplanation) {
     const StoredFailure kept{.code = "", .message = fmt::format("x\nfound={}", name)};
     const Failure told = explain(kept, kEnglish);
     const bool only_recognised = name == "damaged_edits" || name == "lost_import" ||
-                                 name == "export_runs" || name == "unusable_captures";
+                                 name == "export_runs" || name == "unusable_captures" ||
+                                 name == "unusable_photos";
     EXPECT_EQ(told.sentence == "x.", only_recognised) << name;
   }
 }

@@ -5,6 +5,8 @@
 #include "base/failure_name.h"
 #include "base/text.h"
 #include "json/record.h"
+#include "media/accepted_files.h"
+#include "pipeline/inputs/request_validation.h"
 
 namespace torvane::page_types {
 namespace {
@@ -219,6 +221,14 @@ Result<Typescript> describe_for_pages(std::span<const Command> commands,
   text += fmt::format("import {{ call{} }} from './call';\n", any_raw ? ", call_raw" : "");
   text +=
       fmt::format("import type {{\n  {},\n}} from './records';\n", join(records.names(), ",\n  "));
+  text += fmt::format("\nexport const photo_extensions = ['{}'];\n",
+                      join(media::kPhotoExtensions, "', '"));
+  text += fmt::format("export const video_extensions = ['{}'];\n",
+                      join(media::kVideoExtensions, "', '"));
+  text += fmt::format(
+      "// Fewer photos, and more, raise a question.\nexport const few_pictures = {};\nexport const "
+      "many_pictures = {};\n",
+      pipeline::kFewImages, pipeline::kManyImages);
   text += fmt::format("\nexport interface Events {{\n{}}}\n", payloads);
   text += kListen;
   if (any_raw) text += kRawCalls;

@@ -14,7 +14,8 @@ constexpr uint32_t kLeastPanoramaWidth = 64;
 constexpr size_t kThreads = 4;
 
 Error unusable(std::string reason) {
-  return Error::of(Error::Kind::kInvalidVideo, std::move(reason));
+  return named(FailureName::kUnusablePhotos,
+               Error::of(Error::Kind::kInvalidVideo, std::move(reason)));
 }
 
 bool is_two_to_one(const ImageProjectionInfo& image) {

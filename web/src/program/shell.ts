@@ -1,9 +1,6 @@
 // What the window around the pages does for them: the system's own dialogs and files that are dropped.
 import { t } from '../state/preferences.svelte';
-import { choose_paths } from './commands';
-
-export const video_extensions = ['mp4', 'mov'];
-export const photo_extensions = ['jpg', 'jpeg', 'png'];
+import { choose_paths, photo_extensions, video_extensions } from './commands';
 
 export function has_extension(path: string, extensions: string[]) {
   return extensions.includes(path.split('.').at(-1)!.toLowerCase());

@@ -8,6 +8,7 @@ import {
   inspect_reshoot_source,
   probe_reshoot_input,
   start_gui_inputs,
+  photo_extensions,
 } from '../program/commands';
 import type {
   GenerationPolicy,
@@ -19,7 +20,7 @@ import type {
   RuntimeEstimate,
 } from '../program/records';
 import { failure_of, type Failure } from '../program/failures';
-import { has_extension, photo_extensions } from '../program/shell';
+import { has_extension } from '../program/shell';
 import { Capture } from './capture.svelte';
 import { follow_task, running_entry } from './library.svelte';
 import { card_for, look_at_machine } from './machine.svelte';

@@ -2,12 +2,13 @@
 // its tasks tell. Screens read it and keep no copies.
 import { counts_in, type Counts } from './counts';
 import { failure_of, type Failure } from '../program/failures';
-import { has_extension, photo_extensions } from '../program/shell';
+import { has_extension } from '../program/shell';
 import {
   get_project_overview,
   get_shared_task,
   get_shared_tasks,
   listen,
+  photo_extensions,
 } from '../program/commands';
 import type {
   ProjectSummary,

@@ -1,4 +1,5 @@
 // What only the user can know about a capture. Each question is asked on the card that it is about.
+import { few_pictures, many_pictures } from '../program/commands';
 import type { MaterialAnalysis, MaterialInput } from '../program/records';
 
 // The answer is kept in the member of the same name.
@@ -16,9 +17,6 @@ export interface Question {
   count: number;
   options: { label: string; answer: Answers }[];
 }
-
-const few_pictures = 30;
-const many_pictures = 100;
 
 // Answered ones stay, so that an answer can be changed.
 export function questions_about(found: MaterialAnalysis, answers: Answers, is_addition: boolean): Question[] {
