@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <vector>
 
-#if defined(__x86_64__)
+#if defined(__x86_64__) && !defined(__SANITIZE_THREAD__)  // which isn't there yet for the choice
 #define FOR_EACH_CPU [[gnu::target_clones("default", "arch=x86-64-v3", "arch=x86-64-v4")]]
 #else
 #define FOR_EACH_CPU

@@ -34,9 +34,11 @@ void report_check(const Run& run, uint64_t done, uint64_t total) {
 // By what is in the pictures: their names and times stay when a photo is edited and prepared again.
 Result<std::string> identify_pictures(const Run& run, const std::vector<ColmapImage>& images) {
   std::vector<std::string> digests(images.size());
-  std::atomic<uint64_t> done = 0;
+  std::mutex reporting;
+  uint64_t done = 0;
   TRY(parallel_for(images.size(), run.cancel(), [&](size_t i) -> Result<> {
     digests[i] = TRY(sha256_file(run.paths.frames_dir / images[i].name, run.cancel()));
+    const std::lock_guard lock(reporting);
     report_check(run, ++done, images.size());
     return {};
   }));
