@@ -1,7 +1,5 @@
 #include "platform/files.h"
 
-#include "base/failure_name.h"
-
 #include <fcntl.h>
 #include <linux/fs.h>
 #include <sys/ioctl.h>
@@ -14,6 +12,8 @@
 #include <climits>
 #include <cstdio>
 #include <cstdlib>
+
+#include "base/failure_name.h"
 
 namespace torvane::platform {
 namespace {
