@@ -5,8 +5,8 @@
 #include "mcp/gpu_choice.h"
 #include "mcp/questions.h"
 #include "mcp/task_view.h"
+#include "pipeline/inputs/capture_questions.h"
 #include "pipeline/inputs/input_paths.h"
-#include "pipeline/inputs/request_validation.h"
 #include "project/app_settings.h"
 #include "tasks/requests/generation_choices.h"
 
@@ -89,36 +89,24 @@ ServiceResult<> check_answered(const Order& order, const Inspection& found) {
   return std::unexpected(std::move(error));
 }
 
-ServiceResult<VideoProjection> settle_projection(const pipeline::MaterialInput& material,
-                                                 const media::ProjectionDetection& detection,
-                                                 const tasks::SourceAnswers& answers) {
-  using enum VideoProjection;
-  auto choice = answers.input_projection.value_or(kAuto);
-  if (choice == kAuto) choice = detection.requires_choice ? material.projection : kPerspective;
-  if (choice == kAuto || (detection.confirmed_erp && !answers.input_projection))
-    choice = kEquirectangular;
-  const bool fits = choice == kEquirectangular ? detection.supported_erp : !detection.confirmed_erp;
-  if (!fits)
-    return fail("INVALID_PROJECTION",
-                "The selected projection is incompatible with this input or source project.");
-  return choice;
-}
-
 // The capture with all that is known of it now.
-ServiceResult<pipeline::MaterialInput> settle(pipeline::MaterialInput material,
+ServiceResult<pipeline::MaterialInput> settle(const pipeline::MaterialInput& given,
                                               const pipeline::MaterialAnalysis& analysis,
                                               const tasks::SourceAnswers& answers, bool is_added) {
+  pipeline::MaterialInput material = with_answers(given, analysis, answers);
+  const bool is_panorama = material.projection == VideoProjection::kEquirectangular;
+  const auto& detection = analysis.projection_detection;
+  if (is_panorama ? !detection.supported_erp : detection.confirmed_erp)
+    return fail("INVALID_PROJECTION",
+                "The selected projection is incompatible with this input or source project.");
+  if (is_panorama) material.camera_relation.reset();
   const auto& images = analysis.image_sequence;
   const bool is_large = images && images->image_count > pipeline::kManyImages;
-  material.identity = analysis.identity;
-  material.projection = TRY(settle_projection(material, analysis.projection_detection, answers));
-  material.confirmed_small_images |= is_added || answers.small_images == true;
-  material.confirmed_image_order |= answers.image_order.has_value();
   material.image_matching_strategy =
       is_large ? answers.image_order.value_or(material.image_matching_strategy)
                : ImageMatchingStrategy::kExhaustive;
-  if (answers.camera_relation) material.camera_relation = answers.camera_relation;
-  if (material.projection == VideoProjection::kEquirectangular) material.camera_relation.reset();
+  material.identity = analysis.identity;
+  material.confirmed_small_images |= is_added;
   return material;
 }
 

@@ -10,4 +10,10 @@ namespace torvane::mcp {
 ServiceResult<json::Array> open_questions(const Inspection& inspection,
                                           const tasks::MaterialAnswers& answers);
 
+// The capture as it is after what was found in it and what the user has said. Its projection stays
+// kAuto while only the user can know it.
+pipeline::MaterialInput with_answers(pipeline::MaterialInput capture,
+                                     const pipeline::MaterialAnalysis& analysis,
+                                     const tasks::SourceAnswers& answers);
+
 }  // namespace torvane::mcp

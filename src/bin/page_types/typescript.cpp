@@ -6,7 +6,6 @@
 #include "base/text.h"
 #include "json/record.h"
 #include "media/accepted_files.h"
-#include "pipeline/inputs/request_validation.h"
 
 namespace torvane::page_types {
 namespace {
@@ -225,10 +224,6 @@ Result<Typescript> describe_for_pages(std::span<const Command> commands,
                       join(media::kPhotoExtensions, "', '"));
   text += fmt::format("export const video_extensions = ['{}'];\n",
                       join(media::kVideoExtensions, "', '"));
-  text += fmt::format(
-      "// Fewer photos, and more, raise a question.\nexport const few_pictures = {};\nexport const "
-      "many_pictures = {};\n",
-      pipeline::kFewImages, pipeline::kManyImages);
   text += fmt::format("\nexport interface Events {{\n{}}}\n", payloads);
   text += kListen;
   if (any_raw) text += kRawCalls;

@@ -46,10 +46,12 @@ Result<std::vector<MaterialInput>> requested_materials(const MaterialsQuestion& 
 JSON_RECORD(MaterialsQuestion, required("inputs", &MaterialsQuestion::inputs),
             required("quality", &MaterialsQuestion::quality),
             optional("generationPolicy", &MaterialsQuestion::generation_policy),
-            optional("sourceImageCount", &MaterialsQuestion::source_image_count));
+            optional("sourceImageCount", &MaterialsQuestion::source_image_count),
+            defaulted("isAdded", &MaterialsQuestion::is_added));
 JSON_RECORD(MaterialsInspection, required("materials", &MaterialsInspection::materials),
             nullable("colmap", &MaterialsInspection::colmap),
-            required("errors", &MaterialsInspection::errors));
+            required("errors", &MaterialsInspection::errors),
+            required("questions", &MaterialsInspection::questions));
 JSON_RECORD(MaterialGpsQuestion, required("item", &MaterialGpsQuestion::item),
             required("identity", &MaterialGpsQuestion::identity));
 JSON_RECORD(ImageGpsQuestion, required("path", &ImageGpsQuestion::path),
@@ -59,10 +61,13 @@ Result<MaterialsInspection> inspect_material_inputs(Services& services,
                                                     const MaterialsQuestion& question) {
   MaterialsInspection found;
   for (const MaterialInput& material : TRY(requested_materials(question))) {
-    if (auto analysis = look_at(material, question, services))
-      found.materials.push_back(*std::move(analysis));
-    else
+    auto analysis = look_at(material, question, services);
+    if (!analysis) {
       found.errors[material.id] = analysis.error().text();
+      continue;
+    }
+    found.questions[material.id] = pipeline::capture_questions(*analysis, question.is_added);
+    found.materials.push_back(*std::move(analysis));
   }
   return found;
 }

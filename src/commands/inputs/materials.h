@@ -3,6 +3,7 @@
 
 #include "commands/services.h"
 #include "pipeline/estimates/materials_estimate.h"
+#include "pipeline/inputs/capture_questions.h"
 
 namespace torvane::commands {
 
@@ -12,6 +13,7 @@ struct MaterialsQuestion {
   std::optional<presets::GenerationPolicy> generation_policy;
   // Of the finished project that the captures are added to: they take their time, too.
   std::optional<uint64_t> source_image_count;
+  bool is_added = false;  // to a finished project, which raises other questions
   static const json::Type& json();
 };
 
@@ -19,6 +21,7 @@ struct MaterialsInspection {
   std::vector<pipeline::MaterialAnalysis> materials;  // those that can be used
   std::optional<pipeline::ReshootSourceSummary> colmap;
   std::map<std::string, std::string> errors;  // why the others can't, by their ids
+  std::map<std::string, std::vector<pipeline::CaptureQuestion>> questions;  // by the captures' ids
   static const json::Type& json();
 };
 Result<MaterialsInspection> inspect_material_inputs(Services& services,

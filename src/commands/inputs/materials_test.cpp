@@ -23,17 +23,25 @@ class Materials : public testing::Test {
     return fmt::format(R"({{"id":"{}","source":{{"kind":"imageFolder","path":"{}"}}}})", id,
                        path.native());
   }
-  std::string inspect(const std::string& items) {
+  std::string inspect(const std::string& items, bool is_added = false) {
     return program
-        .call("inspect_material_inputs",
-              fmt::format(R"({{"quality":"fast","inputs":{{"mode":"materials","items":[{}]}}}})",
-                          items))
+        .call(
+            "inspect_material_inputs",
+            fmt::format(
+                R"({{"quality":"fast","isAdded":{},"inputs":{{"mode":"materials","items":[{}]}}}})",
+                is_added, items))
         .body;
   }
 
   TestProgram program;
   const Path photos = program.folder.path() / "photos", gone = program.folder.path() / "gone";
 };
+
+TEST_F(Materials, ComeWithTheQuestionsThatTheyRaise) {
+  const std::string capture = folder("a", photos);
+  EXPECT_THAT(inspect(capture), HasSubstr(R"("questions":{"a":[{"key":"small_images")"));
+  EXPECT_THAT(inspect(capture, true), HasSubstr(R"("questions":{"a":[{"key":"camera_relation")"));
+}
 
 TEST_F(Materials, ThatHaveVanishedLeaveTheOthersUsable) {
   const std::string both = inspect(folder("a", photos) + "," + folder("b", gone));

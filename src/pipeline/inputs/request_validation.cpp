@@ -1,6 +1,7 @@
 #include "pipeline/inputs/request_validation.h"
 
 #include "base/text.h"
+#include "pipeline/inputs/capture_questions.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
 
@@ -24,12 +25,8 @@ Result<> check_policies(const GenerationInputs& inputs, const InputRules& rules)
 
 Result<> check_answers(const MaterialInput& material, const MaterialAnalysis& analysis) {
   TRY(media::resolve_input_projection_choice(material.projection, analysis.projection_detection));
-  if (!analysis.image_sequence) return {};
-  const uint64_t count = analysis.image_sequence->image_count;
-  if (count < kFewImages && !material.confirmed_small_images)
-    return unanswered(FailureName::kSmallImages);
-  if (count > kManyImages && !material.confirmed_image_order)
-    return unanswered(FailureName::kImageOrder);
+  for (const CaptureQuestion& question : capture_questions(analysis, false))
+    if (is_open(question, material)) return unanswered(question.key);
   return {};
 }
 

@@ -14,9 +14,6 @@ namespace torvane::pipeline {
 // of one stored size, 2 also takes them upright and level. Requests of older versions have none.
 inline constexpr uint32_t kCameraGroupingPolicy = 2;
 
-// The user has to agree to fewer photos, and to say how more of them were taken.
-inline constexpr uint64_t kFewImages = 30, kManyImages = 100;
-
 struct InputRules {
   presets::GenerationPolicy policy;
   std::optional<uint32_t> camera_grouping_policy = kCameraGroupingPolicy;

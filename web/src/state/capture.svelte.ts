@@ -1,9 +1,9 @@
 // One of the captures that a model will be made of.
-import type { MaterialAnalysis, MaterialInput } from '../program/records';
+import type { CaptureAnswer, CaptureQuestion, MaterialAnalysis, MaterialInput } from '../program/records';
 import type { Failure } from '../program/failures';
 import type { Draft } from './draft.svelte';
 import { file_name } from './library.svelte';
-import { is_answered, questions_about, type Answers } from './questions';
+import { is_answered } from './questions';
 
 // A video, a folder of photos, or the loose photos that were given, which count as one.
 export class Capture {
@@ -11,7 +11,8 @@ export class Capture {
   found = $state.raw<MaterialAnalysis | null>(null);
   has_gps = $state(false);
   failure = $state.raw<Failure | null>(null);
-  answers = $state.raw<Answers>({});
+  raised = $state.raw<CaptureQuestion[]>([]);
+  answers = $state.raw<CaptureAnswer>({});
   item: MaterialInput | null = null;
   // Of the latest look; older ones are no longer of interest.
   looks = 0;
@@ -28,13 +29,15 @@ export class Capture {
     return file_name(this.paths[0]!);
   }
   get questions() {
-    return this.found ? questions_about(this.found, this.answers, this.draft.source_id !== null) : [];
+    if (!this.found) return [];
+    const { projection } = this.as_input();
+    return this.raised.filter(({ onlyWith }) => !onlyWith || onlyWith === projection);
   }
   get is_ready() {
     return this.found !== null && this.questions.every((question) => is_answered(question, this.answers));
   }
 
-  answer(answer: Answers) {
+  answer(answer: CaptureAnswer) {
     this.answers = { ...this.answers, ...answer };
     void this.draft.estimate();
   }

@@ -133,9 +133,9 @@ export class Draft {
     }
     try {
       const item = (capture.item = afresh ? await this.#classify(capture) : capture.item!);
-      const found = await this.#inspect(item);
+      const [found, questions] = await this.#inspect(item);
       if (look !== capture.looks) return;
-      [capture.found, capture.failure] = [found, null];
+      [capture.found, capture.raised, capture.failure] = [found, questions, null];
       void detect_material_gps({ item, identity: found.identity }).then(
         (has_gps) => (capture.has_gps = has_gps),
         () => {}, // it is only said beside the facts
@@ -156,8 +156,9 @@ export class Draft {
   }
 
   async #inspect(item: MaterialInput) {
-    const request = { inputs: { mode: 'materials' as const, items: [item] }, ...this.#choices(this.quality) };
-    const { materials, errors } = await inspect_material_inputs(request);
+    const inputs = { mode: 'materials' as const, items: [item] };
+    const request = { inputs, isAdded: this.source_id !== null, ...this.#choices(this.quality) };
+    const { materials, errors, questions } = await inspect_material_inputs(request);
     const error = errors[item.id];
     if (error !== undefined) throw error;
     const { video, projectionDetection } = materials[0]!;
@@ -173,7 +174,7 @@ export class Draft {
       });
       if (!probe.compatible) throw probe.incompatibilityReason;
     }
-    return materials[0]!;
+    return [materials[0]!, questions[item.id]!] as const;
   }
 
   // For each quality, so that the user knows before choosing.

@@ -17,6 +17,7 @@ import { analyse, classify, estimate } from './captures';
 import { explain } from './explanations';
 import { model_answers } from './model';
 import { phone_answers } from './phone';
+import { questions_about } from './questions';
 import { transfer } from './transfer';
 import { id, project, task, tell, world } from './world';
 
@@ -25,6 +26,7 @@ interface Request {
   inputs: MaterialInputs;
   quality: Quality;
   generationPolicy?: GenerationPolicy;
+  isAdded?: boolean;
 }
 
 export const answers: Record<string, Answer> = {
@@ -51,7 +53,7 @@ export const answers: Record<string, Answer> = {
   choose_paths: () => world.chosen,
   classify_generation_paths: ({ paths }: { paths: string[] }) => ({ kind: 'materials', items: classify(paths) }),
   classify_material_paths: ({ paths }: { paths: string[] }) => classify(paths),
-  async inspect_material_inputs({ inputs, quality, generationPolicy }: Request) {
+  async inspect_material_inputs({ inputs, quality, generationPolicy, isAdded = false }: Request) {
     const found = await Promise.all(
       inputs.items.map(async (item) => [item.id, await analyse(item, quality, generationPolicy)] as const),
     );
@@ -59,6 +61,7 @@ export const answers: Record<string, Answer> = {
       materials: found.filter(([, each]) => typeof each === 'object').map(([, each]) => each),
       colmap: null,
       errors: Object.fromEntries(found.filter(([, each]) => typeof each === 'string')),
+      questions: Object.fromEntries(inputs.items.map(({ id, source }) => [id, questions_about(source, isAdded)])),
     };
   },
   estimate_material_inputs: ({ quality }: Request) => estimate(quality),
