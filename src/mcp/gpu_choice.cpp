@@ -1,5 +1,6 @@
 #include "mcp/gpu_choice.h"
 
+#include "base/failure_name.h"
 #include "engines/graphics_cards/gpu_selection.h"
 #include "json/json.h"
 #include "project/default_gpu.h"
@@ -41,7 +42,7 @@ ServiceError question(const process::GpuDeviceList& cards) {
 
 ServiceResult<process::GpuDeviceList> find_cards(const AgentContext& context) {
   auto cards = engines::detect_gpu_adapters(context.engines, false, context.cancel);
-  if (!cards && cards.error().detail() == engines::kNoGraphicsCard)
+  if (!cards && is_named(cards.error(), FailureName::kNoCard))
     return fail("GPU_UNAVAILABLE", "No Brush-compatible hardware graphics device is available");
   return TRY(std::move(cards));
 }

@@ -194,6 +194,10 @@ const std::vector<Explanation>& explanations() {
        "所选的显卡不可用",
        "请选择另一块显卡。",
        {kOtherCard}},
+      {{kNoCard, "GPU_UNAVAILABLE"},
+       "没有找到可以训练模型的显卡",
+       "请更新显卡驱动，然后在设置中重新检查。",
+       {kSettings}},
       {{kMissingEngine}, "缺少处理引擎", "请重新安装程序，或在设置中检查引擎。", {kSettings}},
 
       // The way to the model

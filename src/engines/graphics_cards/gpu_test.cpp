@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "base/failure_name.h"
 #include "base/threads.h"
 #include "engines/graphics_cards/acceleration.h"
 #include "engines/graphics_cards/gpu_selection.h"
@@ -193,8 +194,7 @@ TEST_F(Gpus, AreListedByTheTrainer) {
                                     "DiscreteGpu.4294967295. 0\n"));
   script(engines.brush, "echo 'adapters [AdapterInfo { name: \"llvmpipe\", device_type: Cpu }]'");
   EXPECT_TRUE(detect_all(false)) << "remembered";
-  EXPECT_EQ(detect_all(true).error().detail(),
-            "No Brush-compatible hardware graphics device was detected");
+  EXPECT_TRUE(is_named(detect_all(true).error(), FailureName::kNoCard));
 }
 
 TEST_F(Gpus, KeepTheirIdWhileTheDriverGivesNoAnswer) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/failure_name.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "engines/health_log.h"
@@ -92,7 +93,8 @@ Result<TrainerAdapterList> list_trainer_adapters(const Path& trainer, const Canc
   const std::string text = output->both_streams();
   TrainerAdapterList list{parse_adapter_list(text), parse_refused_adapters(text)};
   for (const std::string& refusal : list.refused) append_engine_health_log(refusal);
-  if (list.adapters.empty()) return fail(std::string(kNoGraphicsCard));
+  if (list.adapters.empty())
+    return fail(FailureName::kNoCard, "No Brush-compatible hardware graphics device was detected");
   return list;
 }
 

@@ -7,10 +7,6 @@
 
 namespace torvane::engines {
 
-// What list_trainer_adapters() says where there is nothing to train on.
-inline constexpr std::string_view kNoGraphicsCard =
-    "No Brush-compatible hardware graphics device was detected";
-
 // The parts of the trainer whose log lines tell of devices and progress, for its RUST_LOG.
 inline constexpr std::string_view kTrainerLogTargets =
     "brush_cli=info,brush_process=info,cubecl_wgpu=info,burn_wgpu=info";
@@ -37,6 +33,7 @@ struct TrainerAdapterList {
   std::vector<TrainerAdapter> adapters;  // at least one
   std::vector<std::string> refused;
 };
+// Fails as kNoCard where there is nothing to train on.
 Result<TrainerAdapterList> list_trainer_adapters(const Path& trainer, const CancelToken& cancel);
 
 // The same for all ways in which tools write a card's name: "NVIDIA GeForce RTX 4090" is
