@@ -21,6 +21,7 @@ const screens: [string, string, ((page: Page) => Promise<unknown>)?][] = [
   ['new-empty', 'empty'],
   ['new', '', captures],
   ['new-no-card', 'no_card', captures],
+  ['new-nothing-trains', 'nothing_trains', captures],
   ['new-refused-card', 'refused_card', captures],
   ['new-two-cards', 'two_cards', captures],
   ['new-no-engine', 'no_engine', captures],

@@ -7,24 +7,39 @@
 namespace torvane::commands {
 
 JSON_RECORD(GpuSettings, required("settings", &GpuSettings::settings),
-            required("inventory", &GpuSettings::inventory));
+            required("inventory", &GpuSettings::inventory),
+            required("usualCard", &GpuSettings::usual_card),
+            required("asksForCard", &GpuSettings::asks_for_card));
 JSON_RECORD(GetGpuSettings, required("refresh", &GetGpuSettings::refresh));
 JSON_RECORD(SetGpuSettings, required("hardware", &SetGpuSettings::hardware));
 
+namespace {
+
+GpuSettings describe(const project::HardwareSettings& settings,
+                     const process::GpuDeviceList& cards) {
+  const auto& usual = project::default_card(settings, cards);
+  return {.settings = settings,
+          .inventory = cards,
+          .usual_card = engines::gpu_selection_for_device(usual),
+          .asks_for_card = !project::settled_card(settings, cards)};
+}
+
+}  // namespace
+
 Result<GpuSettings> get_gpu_settings(Services& services, const GetGpuSettings& request) {
-  auto cards =
+  const auto cards =
       TRY(engines::detect_gpu_adapters(services.engines, request.refresh, services.closing));
   const auto reconcile = [&](project::AppSettings& saved) {
     return project::reconcile_default_gpu(saved.hardware, cards);
   };
-  return GpuSettings{TRY(project::update_app_settings(reconcile)).hardware, std::move(cards)};
+  return describe(TRY(project::update_app_settings(reconcile)).hardware, cards);
 }
 
 Result<GpuSettings> set_gpu_settings(Services& services, const SetGpuSettings& request) {
   project::HardwareSettings chosen = request.hardware;
   if (!chosen.ask_on_multiple_gpus && !chosen.default_gpu)
     return fail("A default GPU is required when multi-GPU confirmation is disabled");
-  auto cards = TRY(engines::detect_gpu_adapters(services.engines, true, services.closing));
+  const auto cards = TRY(engines::detect_gpu_adapters(services.engines, true, services.closing));
   if (chosen.default_gpu) {
     const auto* card = engines::find_selected_gpu(chosen.default_gpu, cards);
     if (!card) return fail("GPU_SELECTION_UNAVAILABLE");
@@ -34,7 +49,7 @@ Result<GpuSettings> set_gpu_settings(Services& services, const SetGpuSettings& r
     saved.hardware = chosen;
     return true;
   };
-  return GpuSettings{TRY(project::update_app_settings(choose)).hardware, std::move(cards)};
+  return describe(TRY(project::update_app_settings(choose)).hardware, cards);
 }
 
 Result<process::TrainerGpuDevice> training_card(const Services& services) {

@@ -9,6 +9,8 @@ namespace torvane::commands {
 struct GpuSettings {
   project::HardwareSettings settings;
   process::GpuDeviceList inventory;
+  process::GpuSelection usual_card;  // trains unless the user says otherwise
+  bool asks_for_card = false;        // the user wants to choose one each time
   static const json::Type& json();
 };
 

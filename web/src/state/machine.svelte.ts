@@ -57,14 +57,9 @@ export function selection_of(card: TrainerGpuDevice): GpuSelection {
 // be gone.
 export function card_for(wanted?: GpuSelection | null): GpuSelection | undefined {
   if (!machine.gpu) return wanted ?? undefined;
-  const { settings, inventory } = machine.gpu;
-  const find = (id?: string | null) => inventory.devices.find((card) => card.localDeviceId === id);
-  const card =
-    find(wanted?.localDeviceId) ??
-    find(settings.defaultGpu?.localDeviceId) ??
-    find(inventory.recommendedDeviceId) ??
-    inventory.devices[0];
-  return card && selection_of(card);
+  const { inventory, usualCard } = machine.gpu;
+  const card = inventory.devices.find((card) => card.localDeviceId === wanted?.localDeviceId);
+  return card ? selection_of(card) : usualCard;
 }
 
 export function broken_engines() {

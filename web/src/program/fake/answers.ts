@@ -100,8 +100,8 @@ export const answers: Record<string, Answer> = {
 
   get_gpu_settings: () => world.gpu,
   set_gpu_settings({ hardware }: { hardware: HardwareSettings }) {
-    world.gpu.settings = hardware;
-    return world.gpu;
+    const usualCard = hardware.defaultGpu ?? world.gpu.usualCard;
+    return Object.assign(world.gpu, { settings: hardware, usualCard, asksForCard: hardware.askOnMultipleGpus });
   },
   check_engines: () => world.engines,
   check_colmap_acceleration: () => ({

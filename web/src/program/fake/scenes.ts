@@ -164,6 +164,12 @@ export const scenes: Record<string, () => void> = {
 
   no_card() {
     world.gpu.inventory = { devices: [card('llvmpipe', 0, { driver: 'cpu', totalMemoryMb: null })], recommendedDeviceId: null };
+    world.gpu.usualCard.localDeviceId = 'llvmpipe';
+  },
+  nothing_trains() {
+    answers.get_gpu_settings = () => {
+      throw 'No Brush-compatible hardware graphics device was detected\nfound=no_card';
+    };
   },
   refused_card() {
     scenes.no_card!();
@@ -173,6 +179,7 @@ export const scenes: Record<string, () => void> = {
     world.gpu.inventory.devices.push(card('AMD Ryzen 7', 4, { deviceKind: 'integratedGpu', recommended: false, driver: 'cpu' }));
   },
   two_cards() {
+    world.gpu.asksForCard = true;
     world.gpu.inventory.devices.push(card('Radeon 780M', 4, { deviceKind: 'integratedGpu', recommended: false }));
   },
   no_engine() {

@@ -137,6 +137,8 @@ export const world = {
   gpu: {
     settings: { askOnMultipleGpus: true },
     inventory: { devices: [card('GeForce 4070', 12)], recommendedDeviceId: 'geforce-4070' },
+    usualCard: { localDeviceId: 'geforce-4070', deviceKind: 'discreteGpu', selectionConfidence: 'pciIdentity' },
+    asksForCard: false,
   } as GpuSettings,
   engines: (['ffmpeg', 'ffprobe', 'colmap', 'brush'] as const).map((kind) => engine(kind)),
   projects: [
