@@ -147,7 +147,8 @@ bool is_private_word(std::string_view word, bool beside_place) {
     if (is_ascii_letter(word[i]) && word[i + 1] == ':' &&
         (word[i + 2] == '/' || word[i + 2] == '\\'))
       return true;
-  if (word.starts_with('/') || word.find("://") != std::string_view::npos) return true;
+  if ((word.starts_with('/') && word != "/") || word.find("://") != std::string_view::npos)
+    return true;
   if (word.starts_with("www.")) return true;
   if (word.find_first_of("@\\") != std::string_view::npos) return true;
   if (word.find('/') != std::string_view::npos && has_letter(word) && word != "WebGPU/WebGL2" &&

@@ -17,6 +17,7 @@ TEST(Redaction, TakesOutWhatIsPrivate) {
       {"open /home/ann/x failed", "open [REDACTED] failed"},
       {"in (C:\\Scans\\a), or D:/b", "in [REDACTED] or [REDACTED]"},
       {"3/4 of WebGPU/WebGL2 and/or", "3/4 of WebGPU/WebGL2 [REDACTED]"},
+      {"600 帧 / 30 FPS", "600 帧 / 30 FPS"},
       {"www.x ann@home a.b", "[REDACTED] [REDACTED] a.b"},
       {"10.0.0.1:80 [::1]:80 host=10.0.0.1 fe80::1 1.2.3",
        "[REDACTED] [REDACTED] [REDACTED] [REDACTED] 1.2.3"},
