@@ -39,6 +39,7 @@
 #include "commands/tasks/shared_tasks.h"
 #include "commands/tasks/task_logs.h"
 #include "commands/tasks/task_update.h"
+#include "commands/texts/translate.h"
 
 namespace torvane::commands {
 namespace {
@@ -151,6 +152,8 @@ const Command kCommands[] = {
     COMMAND(resume_pipeline),
     COMMAND(start_gui_task),
     COMMAND(start_pipeline),
+    // texts/
+    COMMAND(translate_texts),
 };
 
 const EventDescription kEvents[] = {

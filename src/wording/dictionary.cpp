@@ -48,9 +48,15 @@ const std::vector<Line>& lines_for(Language language) {
   return language == Language::kEnglish ? english : chinese;
 }
 
-// Names of files are never translated.
+// Names of files are never translated. Several values are a list in Chinese: "a.jpg、b.jpg".
 std::string value_text(std::string_view value, Language language) {
-  return value.starts_with('/') ? std::string(value) : translated(value, language);
+  if (value.starts_with('/')) return std::string(value);
+  constexpr std::string_view kComma = "、";
+  std::string text = translated(value, language);
+  if (language == Language::kEnglish)
+    for (size_t at = 0; (at = text.find(kComma, at)) != text.npos;)
+      text.replace(at, kComma.size(), ", ");
+  return text;
 }
 
 std::string_view variable(const char* name) {

@@ -365,6 +365,16 @@ bool holds_records(const Path& document) {
   return name == "settings.json" || name == "project-index.json" || name == "tasks.json";
 }
 
+// What the message says beside the file and the failure's name, which the sentence has told
+// already. Nothing where that is the sentence, too.
+std::string further_words(std::string_view message, bool begins_with_sentence) {
+  std::vector<std::string_view> further = lines(message);
+  std::erase_if(further, [](std::string_view line) {
+    return line.empty() || line.starts_with("path=") || line.starts_with(kNameKey);
+  });
+  return begins_with_sentence && further.size() == 1 ? "" : join(further, "\n");
+}
+
 std::string find_file(const Facts& facts, const Explanation* explanation) {
   // It would be this model's, not that of the one that is being made.
   if (explanation && explanation->actions == std::vector{kShowRunning}) return "";
@@ -414,10 +424,11 @@ Failure explain_facts(std::string code, Facts facts, Language language) {
   const Explanation* found = find_explanation(facts);
   const std::string file = find_file(facts, found);
 
-  Failure explained{.code = std::move(code), .details = facts.message};
+  Failure explained{.code = std::move(code)};
   if (!file.empty()) explained.file = file;
-  std::string_view sentence = found ? found->sentence : "";
-  if (sentence.empty()) sentence = told.text.empty() ? told.code : told.text;
+  const std::string_view own_words = told.text.empty() ? told.code : told.text;
+  const std::string_view sentence = found && !found->sentence.empty() ? found->sentence : own_words;
+  explained.details = translated(further_words(facts.message, sentence == own_words), language);
   explained.sentence = ended(translated(sentence, language), file, language);
   if (found) {
     explained.next_step = translated(found->next_step, language);
@@ -457,7 +468,6 @@ Failure explain(const ServiceError& error, Language language) {
   if (!error.cause) return explain({.code = error.code, .message = error.message}, language);
   Failure explained = explain(*error.cause, language);
   explained.code = error.code;
-  explained.details = error.message;
   return explained;
 }
 

@@ -41,7 +41,7 @@ struct Failure {
   std::string next_step;               // in words; empty when nothing is known to help
   std::vector<FailureAction> actions;  // the same as buttons, the most useful one first
   std::optional<std::string> file;     // the user's own, as far as it is known
-  std::string details;                 // the error's own text, for those who want it
+  std::string details;                 // the error's own words, where they say more
 
   std::string text() const;         // sentence and next step, each on a line
   static const json::Type& json();  // {code, sentence, nextStep, actions, file, details}

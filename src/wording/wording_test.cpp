@@ -24,6 +24,9 @@ TEST(Dictionary, TranslatesWhatTheProgramHasPutIn) {
       // The user's files keep their names.
       {"无法读取图片头 /照片/全景图片：{}", "The picture /照片/全景图片 can't be read: {}"},
       {"/a b/c", "/a b/c"},
+      {"图片序列分辨率不一致：40×30、19×10。请把每种尺寸的图片放入各自的文件夹，再一起选择。",
+       "The pictures have different sizes: 40×30, 19×10. Put those of each size into a folder of "
+       "their own, then choose all of them together."},
   };
   for (const auto& [source, english] : texts) {
     EXPECT_EQ(translated(source, kEnglish), english);
@@ -174,7 +177,12 @@ TEST(Failure, CanBeCarriedToPages) {
       R"({"code":"pipeline_failed","sentence":"You have no permission for this file or folder: /models",)"
       R"("nextStep":"Change the permissions in the file manager, or choose another folder, then try again.",)"
       R"("actions":["showFolder","continue"],"file":"/models",)"
-      R"("details":"文件读写失败：Permission denied\npath=/models"})");
+      R"("details":"A file could not be read or written: Permission denied"})");
+  // The sentence is all that there is.
+  EXPECT_EQ(explain(StoredFailure{"", "外部进程执行失败：任务不存在\npath=/a"}, kEnglish).details,
+            "");
+  EXPECT_EQ(explain(StoredFailure{"", "任务不存在\nexit_code=1"}, kEnglish).details,
+            "There is no such task\nexit_code=1");
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 // each means and what helps, and `explain` asks it.
 import { explain_failure } from './commands';
 import type { Failure as Explanation, FailureName, ProjectSummary, TaskRecord } from './records';
+import { program_language, type Language } from '../text/text';
 import { Refusal } from './call';
 
 export interface Failure {
@@ -33,11 +34,11 @@ export function failure_of_task(
   return project?.failureMessage ? { code: '', message: project.failureMessage } : null;
 }
 
-export async function explain(failure: Failure, language: 'zh' | 'en'): Promise<Explanation> {
+export async function explain(failure: Failure, language: Language): Promise<Explanation> {
   const { code, message } = failure;
   const classification = failure.classification ?? undefined;
   try {
-    return await explain_failure({ code, message, classification, language: language === 'zh' ? 'zh-CN' : 'en' });
+    return await explain_failure({ code, message, classification, language: program_language(language) });
   } catch {
     return { code, sentence: message, nextStep: '', actions: [], file: null, details: message };
   }

@@ -3,6 +3,7 @@
 import type { Adjustment } from '../encode/spz';
 import type { ModelFormat, ProjectSummary, VideoOrientation } from '../program/records';
 import { failure_of, type Failure } from '../program/failures';
+import { program_language } from '../text/text';
 import type { OpenModel } from './model.svelte';
 import { preferences } from './preferences.svelte';
 import { copy_original, make_file, make_page, make_video, type Made, type Work } from './sharing';
@@ -62,7 +63,7 @@ export class Export {
 
 function make(form: Form, work: Work): Promise<Made | null> {
   if (form === 'original') return copy_original(work);
-  if (form === 'page') return make_page(preferences.language === 'zh' ? 'zh-CN' : 'en', work);
+  if (form === 'page') return make_page(program_language(preferences.language), work);
   if (form === 'portrait' || form === 'landscape') return make_video(form, work);
   return make_file(form, work);
 }

@@ -1,5 +1,5 @@
 // What the user has chosen for the window itself. It holds at once and stays for the next start.
-import { question_in, system_language, text_in, translated, type Language } from '../text/text';
+import { program_language, question_in, system_language, text_in, type Language } from '../text/text';
 
 export type Appearance = 'system' | 'light' | 'dark';
 
@@ -23,7 +23,7 @@ export function keep_preferences() {
   const { language, chosen_language, appearance, darkens } = preferences;
   const theme = appearance === 'system' ? (dark.matches ? 'dark' : 'light') : appearance;
   document.documentElement.dataset.theme = darkens ? 'dark' : theme;
-  document.documentElement.lang = language === 'zh' ? 'zh-CN' : 'en';
+  document.documentElement.lang = program_language(language);
   localStorage.setItem('preferences', JSON.stringify({ language: chosen_language ?? undefined, appearance }));
 }
 dark.addEventListener('change', keep_preferences);
@@ -34,9 +34,4 @@ export function t(source: string, values?: Record<string, string | number>) {
 
 export function q(key: string, count?: number) {
   return question_in(preferences.language, key, count);
-}
-
-// What the program has said, in the user's language.
-export function told(text: string) {
-  return translated(preferences.language, text);
 }

@@ -14,7 +14,7 @@ import type {
 } from '../records';
 import { project_status } from '../../state/library.svelte';
 import { analyse, classify, estimate } from './captures';
-import { explain } from './explanations';
+import { explain, translate } from './explanations';
 import { model_answers } from './model';
 import { phone_answers } from './phone';
 import { questions_about } from './questions';
@@ -188,6 +188,7 @@ export const answers: Record<string, Answer> = {
   }),
   send_error_report: () => ({ reportId: id(8001), accepted: true }),
   explain_failure: explain,
+  translate_texts: translate,
 };
 
 // A project is as its newest task.

@@ -1,5 +1,5 @@
-// The program explains failures; this knows a few of its answers.
-import { translated } from '../../text/text';
+// The program explains failures and translates what it has said; this knows a few of its answers.
+import { text_in } from '../../text/text';
 import type { Failure as Explanation, FailureAction } from '../records';
 
 interface Words {
@@ -52,6 +52,19 @@ const known: Record<string, Words> = {
   },
 };
 
+// The program knows again whatever it has put into a sentence; this, what the scenes do.
+const put_in =
+  /\d+×\d+(、\d+×\d+)*|meadow\.mp4|\/usr\/\S+|GeForce 4070|580\.65|8\.9|Radeon RX 580|Mesa [\d.]+|它的计算结果与处理器不同|Gaussian 编辑位图校验失败/g;
+
+function translated(text: string, language: 'zh-CN' | 'en'): string {
+  if (language === 'zh-CN') return text;
+  const values = text.match(put_in) ?? [];
+  return text_in('en', text.replace(put_in, '{}')).replace(/\{\}/g, () => text_in('en', values.shift()!));
+}
+
+export const translate = ({ texts, language }: { texts: string[]; language: 'zh-CN' | 'en' }) =>
+  texts.map((text) => translated(text, language));
+
 export function explain(asked: {
   code: string;
   message: string;
@@ -63,8 +76,8 @@ export function explain(asked: {
   const found =
     known[asked.classification ?? ''] ??
     Object.entries(known).find(([key]) => key === code || message.includes(key))?.[1];
-  const plain = translated(language, message.split('\n')[0]!.replace('外部进程执行失败：', ''));
+  const plain = translated(message.split('\n')[0]!.replace('外部进程执行失败：', ''), asked.language);
   const [sentence, nextStep] = found?.[language] ?? [plain, ''];
   const file = message.includes('No space') ? '/home/ann/Documents/Torvane' : null;
-  return { code, sentence, nextStep, actions: found?.actions ?? [], file, details: message };
+  return { code, sentence, nextStep, actions: found?.actions ?? [], file, details: found ? message : '' };
 }
