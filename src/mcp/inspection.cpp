@@ -2,9 +2,9 @@
 
 #include <deque>
 
+#include "base/failure_name.h"
 #include "base/sha256.h"
 #include "json/json.h"
-#include "media/files_identity.h"
 #include "pipeline/inputs/authorized_paths.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/inputs/material_screening.h"
@@ -86,7 +86,7 @@ ServiceResult<Inspection> inspect(const AgentContext& context, const tasks::Requ
   for (const auto& material : found.materials) {
     auto analysis =
         pipeline::analyze_material(context.engines, material, found.quality, found.policy, run);
-    if (!analysis && analysis.error().detail() == media::material_changed_error().detail())
+    if (!analysis && is_named(analysis.error(), FailureName::kChangedCaptures))
       return fail("INPUT_CHANGED", "Input changed; inspect it again.");
     found.analyses.push_back(TRY(std::move(analysis)));
     TRY(pipeline::check_camera_grouping(found.analyses.back(), pipeline::kCameraGroupingPolicy));

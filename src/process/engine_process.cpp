@@ -22,7 +22,8 @@ class RunLog {
     const Path& path = *request.log_path;
     RunLog log(path, TRY(open_engine_log(path)));
     log.start_ = TRY(log.file_.status()).size;
-    TRY(log.file_.write(fmt::format("executable: {}\narguments:\n  {}\n", shown(request.executable),
+    TRY(log.file_.write(fmt::format("{}{}\narguments:\n  {}\n", kSectionStart,
+                                    shown(request.executable),
                                     to_utf8(join(request.arguments, "\n  ")))));
     return log;
   }

@@ -35,6 +35,9 @@ struct EngineProcessOutput {
   std::string both_streams() const { return standard_output + "\n" + standard_error; }
 };
 
+// Begins the section of each run in a log.
+inline constexpr std::string_view kSectionStart = "executable: ";
+
 // To write at its end. A missing folder is made, but none around it: a project that was moved away
 // must not begin again in its old place.
 Result<platform::File> open_engine_log(const Path& path);

@@ -8,6 +8,7 @@
 #include "engines/pipeline_error.h"
 #include "json/json.h"
 #include "pipeline/inputs/input_paths.h"
+#include "pipeline/recovery/preparation_log.h"
 #include "platform/files.h"
 #include "platform/random.h"
 
@@ -15,7 +16,6 @@ namespace torvane::tasks {
 namespace {
 
 constexpr uint32_t kClassificationVersion = 1;
-constexpr std::string_view kPreparation = "重试准备上下文：";
 
 // Whoever shows a message says that it is one.
 std::string without_introduction(std::string text) {
@@ -78,9 +78,6 @@ std::string facts(const Error& error, const TaskRecord& task) {
   const auto add = [&](std::string_view name) { told += fmt::format("\n{}{}", kNameKey, name); };
   if (!error.file().empty()) told += "\npath=" + shown(users_file(error.file(), task));
   for (const std::string_view name : names_of(error)) add(name);
-  // Engines write none of these, whatever the message says.
-  if (error.kind() == Error::Kind::kUnparsableOutput && error.file().extension() == ".json")
-    add(name_of(FailureName::kDamagedDocument));
   if (was_killed(error)) add(name_of(FailureName::kKilledEngine));
   if (lacks_space(error, task)) add(name_of(IoKind::kStorageFull));
   if (error.engine_failure() && engines::is_database_locked_text(error.engine_failure()->detail))
@@ -91,7 +88,7 @@ std::string facts(const Error& error, const TaskRecord& task) {
 // Which step before the first stage has failed, as its context tells it: "name=value; name=value".
 std::string_view failed_preparation(const Error& error) {
   for (std::string_view line : lines(error.context()))
-    if (line.starts_with(kPreparation)) return line;
+    if (line.contains(pipeline::kPreparationKey)) return line;
   return "";
 }
 
@@ -111,7 +108,7 @@ std::string told_preparation(const Error& error) {
 json::Value described_preparation(const Error& error) {
   std::string_view line = failed_preparation(error);
   if (line.empty()) return nullptr;
-  line.remove_prefix(kPreparation.size());
+  line.remove_prefix(line.find(pipeline::kPreparationKey));
   const auto part = [&](std::string_view name) -> json::Value {
     for (std::string_view member : split(line, ';'))
       if (const auto value = trim(member); value.starts_with(name))
@@ -124,7 +121,7 @@ json::Value described_preparation(const Error& error) {
   const auto kind = error.io_kind();
   const auto number = error.os_error();
   return json::Object{{"preparationId", text(error.context_value("preparation_id"))},
-                      {"operation", part("retry_preparation_operation=")},
+                      {"operation", part(pipeline::kPreparationKey)},
                       {"pathRole", part("path_role=")},
                       {"cache", part("cache=")},
                       {"ioSubstep", text(error.context_value("io_substep"))},
@@ -134,7 +131,8 @@ json::Value described_preparation(const Error& error) {
 
 std::string_view code_of(const Error& error) {
   if (error.kind() == Error::Kind::kIo) return "IO_ERROR";
-  const bool own_document = error.context().empty() || error.context().starts_with(kPreparation);
+  const bool own_document =
+      error.context().empty() || lines(error.context()).front().contains(pipeline::kPreparationKey);
   return error.kind() == Error::Kind::kUnparsableOutput && own_document ? "INVALID_DATA"
                                                                         : "TASK_ERROR";
 }

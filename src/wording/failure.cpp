@@ -350,13 +350,10 @@ bool is_own_hidden_file(std::string_view name) {
   return name == ".cli-task-records";
 }
 
-// Nearly all that the program reads in this way is its own, whatever the message says of engines.
-bool is_about_document(std::string_view code, std::string_view told_code,
-                       std::string_view message) {
-  static const std::string introduction = Error::unparsable("").text();
-  const bool unreadable =
-      code == "INVALID_DATA" || told_code == "INVALID_DATA" || message.starts_with(introduction);
-  return unreadable && !message.contains("ffprobe_output=");
+// The code is also that of what ffprobe writes.
+bool is_about_document(const Facts& facts) {
+  return facts.known_by.contains(std::string(name_of(FailureName::kDamagedDocument))) ||
+         (facts.known_by.contains("INVALID_DATA") && !facts.message.contains("ffprobe_output="));
 }
 
 // The program's own, beside all projects.
@@ -418,7 +415,7 @@ namespace {
 Failure explain_facts(std::string code, Facts facts, Language language) {
   const Headline told = headline(facts.message);
   learn_from_message(facts, told);
-  if (is_about_document(code, told.code, facts.message))
+  if (is_about_document(facts))
     facts.known_by.emplace(name_of(holds_records(facts.file) ? FailureName::kDamagedRecords
                                                              : FailureName::kDamagedDocument));
   const Explanation* found = find_explanation(facts);

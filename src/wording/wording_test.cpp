@@ -159,7 +159,7 @@ TEST(Failure, EveryNameHasAnExplanation) {
 
 TEST(Failure, NoEngineIsBlamedForADamagedDocument) {
   const StoredFailure refused[] = {
-      {"TASK_ERROR", "无法解析引擎输出：invalid type\n重试准备上下文：path_role=project_metadata"},
+      {"TASK_ERROR", "无法解析引擎输出：invalid type\nfound=damaged_document"},
       {"INVALID_DATA", "missing field `id` at line 1 column 9"},
       {"TASK_ERROR", "外部进程执行失败：INVALID_DATA: missing field `id`"}};
   for (const StoredFailure& failure : refused)

@@ -1,6 +1,8 @@
 #include "bin/merivon/commands.h"
 
+#include "base/failure_name.h"
 #include "bin/merivon/generate.h"
+#include "engines/engine_words.h"
 #include "engines/ffprobe.h"
 #include "engines/health.h"
 #include "json/json.h"
@@ -110,9 +112,9 @@ Result<std::string> run_command(const Extract& extract, const Console& console) 
   if (extracted) return extracted;
   const Error error = extracted.error().about(extract.output);
   // ffmpeg says it somewhere among much else.
-  constexpr std::string_view kDiskFull = "No space left on device";
-  if (error.kind() != Error::Kind::kIo && error.text().contains(kDiskFull))
-    return fail(error.with_context(fmt::format("{}\noutput={}", kDiskFull, shown(extract.output))));
+  if (error.kind() != Error::Kind::kIo && engines::is_disk_full_text(error.text()))
+    return fail(
+        with_cause(Error::io(ENOSPC), error).with_context("output=" + shown(extract.output)));
   return fail(error.with_io_context("output=" + shown(extract.output)));
 }
 

@@ -45,7 +45,7 @@ Result<> PreparationLog::step(PreparationStep step, std::string_view role, std::
   const auto done = work();
   tell(done ? "completed" : "failed", done ? nullptr : &done.error());
   if (done || done.error().is_cancelled()) return done;
-  std::string context = fmt::format("重试准备上下文：retry_preparation_operation={}; path_role={}",
+  std::string context = fmt::format("重试准备上下文：{}{}; path_role={}", kPreparationKey,
                                     name_of(step), token(role));
   if (!cache.empty()) context += fmt::format("; cache={}", token(cache));
   return fail(done.error().with_context(context));

@@ -20,6 +20,10 @@ ENUM_NAMES(PreparationStep, "read_retry_project", "read_retry_state", "write_ret
            "create_retry_archive", "archive_retry_cache", "write_retry_archive_progress",
            "recover_working_database");
 
+// A step that has failed stands behind it in a line of its error's context, and more behind that:
+// "...=read_retry_state; path_role=project_state".
+inline constexpr std::string_view kPreparationKey = "retry_preparation_operation=";
+
 class PreparationLog {
  public:
   explicit PreparationLog(const Run& run) : PreparationLog(run.paths, run.context.events) {}

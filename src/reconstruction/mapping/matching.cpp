@@ -8,6 +8,7 @@
 #include "engines/colmap/log_line.h"
 #include "engines/colmap/vocabulary_tree.h"
 #include "platform/files.h"
+#include "process/engine_process.h"
 #include "reconstruction/mapping/database_step.h"
 #include "reconstruction/mapping/feature_database.h"
 
@@ -62,7 +63,7 @@ Result<> match_with_tree(const Path& tree, const Matching& matching, const Path&
 // What the last COLMAP run of a log says of its trouble.
 std::string last_reported_error(const Path& log) {
   const std::string text = without_colours(platform::read_file(log).value_or(""));
-  const size_t run = text.rfind("executable: ");
+  const size_t run = text.rfind(process::kSectionStart);
   for (std::string_view line : lines(std::string_view(text).substr(run == text.npos ? 0 : run))) {
     const auto logged = engines::parse_log_line(line);
     if (logged && logged->severity == 'E') return std::string(logged->message);
