@@ -21,8 +21,12 @@ struct Wish {
   std::string kind;
   uint32_t number = 0;
   bool is_software() const { return kind == "Cpu"; }
-  // Nobody has so many: the caller wants to know what there is, and gives up after 8 seconds.
-  bool is_question() const { return number == UINT32_MAX && !is_software(); }
+  // For a card to show what it can.
+  std::chrono::milliseconds patience() const {
+    if (is_software()) return 1h;  // it is as slow as the processor is busy
+    // Nobody has so many: the caller wants to know what there is, and gives up after 8 seconds.
+    return number == UINT32_MAX ? 6s : 60s;
+  }
 };
 std::optional<Wish> find_wish() {
   const char* text = std::getenv("CUBECL_WGPU_DEFAULT_DEVICE");
@@ -105,7 +109,7 @@ std::string Adapter::info() const {
 Adapters find_adapters() {
   const auto wish = find_wish();
   const auto cards =
-      card::find_trusted_cards(wish && wish->is_software(), wish && wish->is_question() ? 6s : 60s);
+      card::find_trusted_cards(wish && wish->is_software(), wish.value_or(Wish()).patience());
   Adapters adapters;
   for (const auto& [card, driver, reason] : cards.refused) {
     adapters.refused.push_back(

@@ -487,11 +487,13 @@ TEST_F(Program, DoesWithoutADriverThatBreaks) {
   std::ofstream(folder / "fault") << "crash";
   EXPECT_THAT(ask_program("Cpu(1)"),
               testing::ContainsRegex("reason: DriverCrashed }\n" + lists + processor));
-  // One that can't do its work is tried again the next time.
-  std::ofstream(folder / "fault") << "lost 3";
-  EXPECT_THAT(
-      ask_program("Cpu(1)"),
-      testing::ContainsRegex("name: \"llvmpipe.*reason: DriverFailed }\n" + lists + processor));
+  // One that can't do its work, or is still at it, is tried again the next time.
+  for (const char* fault : {"late", "lost 3"}) {
+    std::ofstream(folder / "fault") << fault;
+    EXPECT_THAT(
+        ask_program("Cpu(1)"),
+        testing::ContainsRegex("name: \"llvmpipe.*reason: DriverFailed }\n" + lists + processor));
+  }
   EXPECT_THAT(ask_program("Cpu(1)"), testing::ContainsRegex(lists + software));
   for (const char* name : {"VK_LAYER_PATH", "VK_INSTANCE_LAYERS", "BROKEN_DRIVER"}) unsetenv(name);
 }

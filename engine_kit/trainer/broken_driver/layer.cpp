@@ -2,6 +2,7 @@
 // a file that says how:
 //
 //   crash, hang    when a program looks for cards
+//   late           all work takes longer than anybody waits
 //   memory N       the card's memory is full at the Nth piece of work
 //   lost N         the card is gone then
 //
@@ -33,6 +34,7 @@ Fault read_fault() {
 PFN_vkGetInstanceProcAddr find_for_instance = nullptr;  // in the next layer, or the driver
 PFN_vkGetDeviceProcAddr find_for_device = nullptr;
 PFN_vkQueueSubmit submit = nullptr;
+PFN_vkWaitForFences wait_for_fences = nullptr;
 
 VkResult submit_or_fail(VkQueue queue, uint32_t count, const VkSubmitInfo* work, VkFence fence) {
   static const Fault fault = read_fault();
@@ -41,6 +43,12 @@ VkResult submit_or_fail(VkQueue queue, uint32_t count, const VkSubmitInfo* work,
   std::remove(std::getenv("BROKEN_DRIVER"));
   // The card's memory is meant: some drivers say it like this.
   return fault.kind == "lost" ? VK_ERROR_DEVICE_LOST : VK_ERROR_OUT_OF_HOST_MEMORY;
+}
+
+VkResult wait_or_fail(VkDevice device, uint32_t count, const VkFence* fences, VkBool32 all,
+                      uint64_t limit) {
+  static const bool late = read_fault().kind == "late";
+  return late ? VK_TIMEOUT : wait_for_fences(device, count, fences, all, limit);
 }
 
 // The link to the next layer among what the loader hands over.
@@ -78,6 +86,8 @@ VkResult create_device(VkPhysicalDevice card, const VkDeviceCreateInfo* info,
   const VkResult result = create(card, info, memory, device);
   if (result == VK_SUCCESS) {
     submit = reinterpret_cast<PFN_vkQueueSubmit>(find_for_device(*device, "vkQueueSubmit"));
+    wait_for_fences =
+        reinterpret_cast<PFN_vkWaitForFences>(find_for_device(*device, "vkWaitForFences"));
   }
   return result;
 }
@@ -100,6 +110,7 @@ PFN_vkVoidFunction find_ours(std::string_view name) {
   if (name == "vkCreateInstance") return given(create_instance);
   if (name == "vkCreateDevice") return given(create_device);
   if (name == "vkQueueSubmit") return given(submit_or_fail);
+  if (name == "vkWaitForFences") return given(wait_or_fail);
   return nullptr;
 }
 

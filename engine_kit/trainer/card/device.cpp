@@ -148,7 +148,7 @@ Result<std::unique_ptr<Device>> Device::open(uint32_t number) {
 }
 
 Device::~Device() {
-  if (!handle_) return;
+  if (!handle_ || lost_) return;
   wait_for_all();
   vkDestroyFence(handle_, done_, nullptr);
   vkDestroyCommandPool(handle_, commands_, nullptr);
@@ -180,15 +180,15 @@ Result<> Device::submit(VkCommandBuffer commands, VkFence done) {
 }
 
 Result<> Device::wait_for(VkFence fence) {
-  VkResult result = vkWaitForFences(handle_, 1, &fence, VK_TRUE, kLongest);
+  // A driver that computes on the processor is as slow as that is busy.
+  const uint64_t longest = card_.is_software() ? UINT64_MAX : kLongest;
+  VkResult result = vkWaitForFences(handle_, 1, &fence, VK_TRUE, longest);
   if (result == VK_TIMEOUT) result = VK_ERROR_DEVICE_LOST;
   if (result != VK_SUCCESS) lost_ = true;
   return check(result, "vkWaitForFences");
 }
 
-void Device::wait_for_all() {
-  if (!lost_) vkDeviceWaitIdle(handle_);
-}
+void Device::wait_for_all() { vkDeviceWaitIdle(handle_); }
 
 Result<> Device::run(const std::function<void(VkCommandBuffer)>& record) {
   const VkCommandBufferAllocateInfo allocation{

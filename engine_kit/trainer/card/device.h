@@ -53,7 +53,8 @@ class Device {
   Result<> submit(VkCommandBuffer commands, VkFence done);
   // A card that doesn't end its work counts as lost.
   Result<> wait_for(VkFence fence);
-  // Unless the card is lost, for all that it has been given.
+  // It may still be at work: what it was given stays there until this process ends.
+  bool lost() const { return lost_; }
   void wait_for_all();
 
   // Records, runs and waits for it.

@@ -17,6 +17,7 @@ Result<std::unique_ptr<KernelList>> KernelList::open(Device& device, uint32_t sl
 }
 
 KernelList::~KernelList() {
+  if (device_.lost()) return;
   const VkDevice device = device_.handle();
   device_.wait_for_all();
   for (const Submission& s : submissions_) {

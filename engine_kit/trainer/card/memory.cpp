@@ -68,7 +68,7 @@ Result<Buffer> Buffer::make(Device& device, uint64_t bytes, Place place) {
 }
 
 Buffer::~Buffer() {
-  if (!device_) return;
+  if (!device_ || device_->lost()) return;
   vkDestroyBuffer(device_->handle(), handle_, nullptr);
   vkFreeMemory(device_->handle(), memory_, nullptr);
 }

@@ -164,7 +164,7 @@ Result<GpuDeviceList> detect_gpu_adapters(const EnginePaths& engines, bool refre
                 [&] { listed = list_trainer_adapters(engines.brush, cancel); }});
   if (!listed) return fail(listed.error());
   TRY(cancel.check());  // the other answers may be missing, and would be remembered so
-  const auto& [adapters, refused] = *listed;
+  const auto& [adapters, refused, all_answered] = *listed;
   auto list = select_gpu(adapters, devices.value_or(std::vector<GpuDeviceInfo>()), identities,
                          acceleration);
   keep_ids(list, adapters);
@@ -172,6 +172,7 @@ Result<GpuDeviceList> detect_gpu_adapters(const EnginePaths& engines, bool refre
 
   // Without NVIDIA's tool the list is as good as it gets; one that failed is asked again next time.
   const bool complete =
+      all_answered &&
       acceleration.detection_state != process::GpuDetectionState::kTemporarilyUnavailable &&
       (devices ? !identities.empty()
                : devices.error() == NvidiaSmiFailure::kNotFound ||

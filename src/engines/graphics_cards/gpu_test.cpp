@@ -230,6 +230,24 @@ TEST_F(Gpus, KeepTheirIdWhileTheDriverGivesNoAnswer) {
   }
 }
 
+TEST_F(Gpus, ThatAnswerLateOnABusyMachineAreNotForgotten) {
+  nvidia_cards("");
+  script(engines.brush, R"(echo x >> asked
+      [ $(wc -l < asked) -gt $(cat late) ] || {
+        echo 'Not used: RefusedAdapter { name: "A", driver_info: "1", reason: NoAnswer }'
+        echo 'adapters [AdapterInfo { name: "CPU", device_type: IntegratedGpu, driver: "cpu" }]'
+        exit 1
+      }
+      echo 'adapters [AdapterInfo { name: "A", device_type: DiscreteGpu }]')");
+  for (const char* late : {"2", "1"}) {
+    ASSERT_TRUE(platform::write_new_file(folder / "brush/late", late));
+    EXPECT_EQ(detect_gpu_adapters(engines, true, {})->devices.at(0).name,
+              late[0] == '2' ? "CPU" : "A");
+    EXPECT_EQ(detect_gpu_adapters(engines, false, {})->devices.at(0).name, "A");
+    for (const char* name : {"late", "asked"}) std::filesystem::remove(folder / "brush" / name);
+  }
+}
+
 TEST_F(Gpus, WhatACancelHasCutShortIsNotRemembered) {
   script(engines.brush,
          "echo 'adapters [AdapterInfo { name: \"A\", device_type: DiscreteGpu }]'; touch answered");

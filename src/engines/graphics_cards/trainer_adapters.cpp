@@ -30,6 +30,24 @@ std::string_view bare(std::string_view block, std::string_view key) {
   return trim(value.substr(0, value.find(',')));
 }
 
+// The trainer lists its adapters when it is told to use one that doesn't exist.
+Result<TrainerAdapterList> ask_trainer(const Path& trainer, const CancelToken& cancel) {
+  const auto output =
+      run_probe({.executable = trainer,
+                 .arguments = {"torvane-gpu-probe-missing-" + platform::random_uuid().text()},
+                 .environment = {{"CUBECL_WGPU_DEFAULT_DEVICE", "DiscreteGpu(4294967295)"},
+                                 {"RUST_LOG", std::string(kTrainerLogTargets)},
+                                 {"RUST_BACKTRACE", "0"}},
+                 .time_limit = std::chrono::seconds(8)},
+                cancel);
+  if (!output && output.error().kind() == Error::Kind::kEngineTimeout)
+    return fail("GPU adapter detection timed out");
+  if (!output) return fail(output.error());
+  const std::string text = output->both_streams();
+  return TrainerAdapterList{parse_adapter_list(text), parse_refused_adapters(text),
+                            !text.contains("reason: NoAnswer")};
+}
+
 }  // namespace
 
 std::vector<TrainerAdapter> parse_adapter_list(std::string_view output) {
@@ -77,21 +95,10 @@ std::vector<std::string> parse_refused_adapters(std::string_view output) {
   return refused;
 }
 
-// The trainer lists its adapters when it is told to use one that doesn't exist.
 Result<TrainerAdapterList> list_trainer_adapters(const Path& trainer, const CancelToken& cancel) {
-  const auto output =
-      run_probe({.executable = trainer,
-                 .arguments = {"torvane-gpu-probe-missing-" + platform::random_uuid().text()},
-                 .environment = {{"CUBECL_WGPU_DEFAULT_DEVICE", "DiscreteGpu(4294967295)"},
-                                 {"RUST_LOG", std::string(kTrainerLogTargets)},
-                                 {"RUST_BACKTRACE", "0"}},
-                 .time_limit = std::chrono::seconds(8)},
-                cancel);
-  if (!output && output.error().kind() == Error::Kind::kEngineTimeout)
-    return fail("GPU adapter detection timed out");
-  if (!output) return fail(output.error());
-  const std::string text = output->both_streams();
-  TrainerAdapterList list{parse_adapter_list(text), parse_refused_adapters(text)};
+  TrainerAdapterList list = TRY(ask_trainer(trainer, cancel));
+  // A driver compiles what it is to run, and keeps that: it gets further the second time.
+  if (!list.complete) list = TRY(ask_trainer(trainer, cancel));
   for (const std::string& refusal : list.refused) append_engine_health_log(refusal);
   if (list.adapters.empty())
     return fail(FailureName::kNoCard, "No Brush-compatible hardware graphics device was detected");

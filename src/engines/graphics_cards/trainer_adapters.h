@@ -32,6 +32,7 @@ std::vector<std::string> parse_refused_adapters(std::string_view output);
 struct TrainerAdapterList {
   std::vector<TrainerAdapter> adapters;  // at least one
   std::vector<std::string> refused;
+  bool complete = true;  // false while a driver gives no answer: the machine may be too busy
 };
 // Fails as kNoCard where there is nothing to train on.
 Result<TrainerAdapterList> list_trainer_adapters(const Path& trainer, const CancelToken& cancel);
