@@ -6,6 +6,7 @@
 #include <boost/beast/http.hpp>
 #include <boost/beast/version.hpp>
 #include <list>
+#include <map>
 #include <mutex>
 #include <thread>
 
@@ -50,12 +51,15 @@ struct HttpServer::State {
   struct Open {
     int socket;
     asio::ip::address peer;
+    bool is_stranger;
+    bool ended = false;  // its thread is leaving
   };
   std::mutex mutex;
   std::list<Open> sockets;  // of the open connections
 
   bool hears(const tcp::endpoint& peer) const;
-  bool has_room_for(const asio::ip::address& peer) const;  // with the mutex held
+  bool make_room_for(const asio::ip::address& peer);  // with the mutex held
+  void end(Open& open);                               // with the mutex held
   void converse(tcp::socket socket, asio::io_context& context, std::list<Open>::iterator place);
   static void listen(const std::shared_ptr<State>& state);
 };
@@ -181,7 +185,7 @@ class IncomingBody : public HttpBody {
   error_code failure_;  // a peer's end is told once: another read would wait for it in vain
 };
 
-HttpRequest request_of(const Parser& parser, HttpBody& body, std::function<void()> stay) {
+HttpRequest request_of(const Parser& parser, HttpBody& body, const std::function<void()>& stay) {
   const auto& message = parser.get();
   const std::string_view target(message.target().data(), message.target().size());
   const size_t query = std::min(target.find('?'), target.size());
@@ -189,7 +193,7 @@ HttpRequest request_of(const Parser& parser, HttpBody& body, std::function<void(
                       .path = std::string(target.substr(0, query)),
                       .query = std::string(target.substr(std::min(query + 1, target.size()))),
                       .body = body,
-                      .stay = std::move(stay)};
+                      .stay = stay};
   for (const auto& field : message)
     request.headers.push_back({std::string(field.name_string()), std::string(field.value())});
   if (const auto size = parser.content_length()) request.body_size = *size;
@@ -240,7 +244,8 @@ bool send(Connection& connection, HttpResponse response, bool with_body, bool st
 }
 
 // True when another request may follow.
-bool answer_request(Connection& connection, const HttpHandler& handler) {
+bool answer_request(Connection& connection, const HttpHandler& handler,
+                    const std::function<void()>& stay) {
   Parser parser;
   parser.header_limit(kHeaderLimit);
   parser.body_limit(
@@ -254,7 +259,7 @@ bool answer_request(Connection& connection, const HttpHandler& handler) {
     return false;
   }
   IncomingBody body(connection, parser);
-  const HttpRequest request = request_of(parser, body, [&] { connection.stay(); });
+  const HttpRequest request = request_of(parser, body, stay);
   HttpResponse response{.status = 500};
   try {
     response = handler(request);
@@ -334,11 +339,26 @@ bool HttpServer::State::hears(const tcp::endpoint& peer) const {
                                      acceptor->local_endpoint().port());
 }
 
-bool HttpServer::State::has_room_for(const asio::ip::address& peer) const {
-  if (sockets.size() >= setup.connections) return false;
-  return setup.callers != Callers::kNetwork ||
-         2 * static_cast<size_t>(std::ranges::count(sockets, peer, &Open::peer)) <
-             setup.connections;
+bool HttpServer::State::make_room_for(const asio::ip::address& peer) {
+  std::map<asio::ip::address, size_t> by_peer;
+  size_t all = 0;
+  for (const Open& open : sockets)
+    if (!open.ended) ++all, ++by_peer[open.peer];
+  const size_t own = by_peer[peer];
+  if (setup.callers == Callers::kNetwork && 2 * own >= setup.connections) return false;
+  if (all < setup.connections) return true;
+  // Among strangers, whoever has the most gives way: they can't keep anybody out.
+  Open* last = nullptr;
+  for (Open& open : sockets)
+    if (open.is_stranger && !open.ended && by_peer[open.peer] > (last ? by_peer[last->peer] : own))
+      last = &open;
+  if (last) end(*last);
+  return last;
+}
+
+void HttpServer::State::end(Open& open) {
+  open.ended = true;
+  platform::end_connection(open.socket);
 }
 
 // Until its socket is listed, nobody can end the connection; it is open as long as it is listed.
@@ -349,8 +369,13 @@ void HttpServer::State::converse(tcp::socket socket, asio::io_context& context,
   error_code error;
   socket.set_option(tcp::no_delay(true), error);
   Connection connection(context, std::move(socket), tls ? &*tls : nullptr, setup.stranger_time);
+  const auto stay = [&] {
+    connection.stay();
+    const std::lock_guard lock(mutex);
+    place->is_stranger = false;
+  };
   if (!error && !connection.handshake())
-    while (answer_request(connection, handler)) {
+    while (answer_request(connection, handler, stay)) {
     }
   connection.close();
   std::lock_guard lock(mutex);
@@ -365,9 +390,10 @@ void HttpServer::State::listen(const std::shared_ptr<State>& state) {
       tcp::socket socket = state->acceptor->accept(*context, peer);
       if (!state->hears(peer)) continue;
       const std::lock_guard lock(state->mutex);
-      if (state->over.cancelled() || !state->has_room_for(peer.address())) continue;
+      if (state->over.cancelled() || !state->make_room_for(peer.address())) continue;
       platform::keep_from_engines(socket.native_handle());
-      std::list<Open> listed = {{socket.native_handle(), peer.address()}};
+      std::list<Open> listed = {
+          {socket.native_handle(), peer.address(), state->setup.stranger_time.has_value()}};
       std::thread([=, place = listed.begin(), socket = std::move(socket)]() mutable {
         state->converse(std::move(socket), *context, place);
       }).detach();
@@ -388,7 +414,7 @@ HttpServer::HttpServer(std::shared_ptr<State> state, uint16_t port)
 HttpServer::~HttpServer() {
   std::lock_guard lock(state_->mutex);
   state_->over.cancel();
-  for (const State::Open& open : state_->sockets) platform::end_connection(open.socket);
+  for (State::Open& open : state_->sockets) state_->end(open);
   platform::end_connection(state_->acceptor->native_handle());  // wakes the listener
 }
 

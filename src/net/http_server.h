@@ -65,7 +65,8 @@ struct HttpServerSetup {
   std::vector<uint16_t> ports = {0};  // the first free one; 0 leaves the choice to the system
   Callers callers = Callers::kThisMachine;
   std::shared_ptr<const TlsIdentity> identity = {};  // without one there is no TLS
-  // At once; further ones are closed. One address of the network has half of them at most.
+  // At once; further ones are closed. One address of the network has half of them at most, and
+  // strangers make room for others.
   size_t connections = 64;
   // For all that a stranger wants, from the handshake to the end of the answer. Without a limit, a
   // connection lasts as long as something comes.

@@ -7,6 +7,7 @@
 #include <boost/asio/read.hpp>
 #include <boost/asio/ssl.hpp>
 #include <boost/asio/write.hpp>
+#include <list>
 #include <semaphore>
 
 #include "net/server_threads.h"
@@ -174,6 +175,28 @@ TEST(HttpServer, LeavesRoomForOtherAddresses) {
   const Client greedy(server->port());
   EXPECT_EQ(Client(server->port()).say(request), "");
   EXPECT_THAT(Client(server->port(), "127.0.0.2").say(request), StartsWith("HTTP/1.1 200"));
+}
+
+TEST(HttpServer, StrangersKeepNobodyOut) {
+  const auto handler = [](const HttpRequest& request) {
+    request.stay();
+    return HttpResponse{.status = request.read_body(1) ? 200 : 400};
+  };
+  const auto server =
+      HttpServer::start({.callers = Callers::kNetwork, .connections = 4, .stranger_time = 10min},
+                        handler)
+          .value();
+  std::list<Client> strangers, phones;
+  for (const char* address : {"127.0.0.2", "127.0.0.2", "127.0.0.3", "127.0.0.3"})
+    strangers.emplace_back(server->port(), address);
+  for (const char* address : {"127.0.0.4", "127.0.0.4", "127.0.0.5", "127.0.0.6"}) {
+    std::string answer(12, 0);
+    asio::write(phones.emplace_back(server->port(), address).socket(),
+                asio::buffer("GET / HTTP/1.1\r\n\r\n"s));
+    asio::read(phones.back().socket(), asio::buffer(answer));
+    EXPECT_EQ(answer, "HTTP/1.1 200");
+  }
+  EXPECT_EQ(Client(server->port(), "127.0.0.7").say(""), "") << "those who are known stay";
 }
 
 TEST(HttpServer, GoesOnWhenTheSystemGivesNoThread) {
