@@ -15,7 +15,7 @@ const reader = (files: Record<string, Blob>) => (file: string, offset: number, l
 export async function as_ply(file: Blob, name: string): Promise<Blob> {
   const extension = name.split('.').at(-1)!.toLowerCase();
   const start = await file.slice(0, 4096).text();
-  if (extension === 'ply' && !start.includes('packed_position')) return file;
+  if (extension === 'ply' && start.includes('format binary') && !start.includes('packed_position')) return file;
   const format = extension === 'ply' ? 'compressedPly' : (extension as GaussianFileFormat);
   const parts: Blob[] = [];
   const write = async (_: number, piece: Uint8Array<ArrayBuffer>) => void parts.push(new Blob([piece]));
