@@ -1,4 +1,4 @@
-#include "media/work_folder.h"
+#include "media/unfinished_images.h"
 
 #include <utility>
 
@@ -31,7 +31,7 @@ Result<> install_folder(const Path& source, const Path& target, std::vector<Path
 
 }  // namespace
 
-Result<WorkFolder> WorkFolder::make(WorkingImages target, OldImages old) {
+Result<UnfinishedImages> UnfinishedImages::make(WorkingImages target, OldImages old) {
   constexpr std::string_view kPrefix = ".extraction-";
   for (Path* folder : {&target.frames, &target.colmap_images, &target.masks})
     *folder = TRY(platform::absolute_path(*folder));
@@ -43,29 +43,30 @@ Result<WorkFolder> WorkFolder::make(WorkingImages target, OldImages old) {
     TRY(ensure_output_dirs_free_of_images({target.frames, target.colmap_images, target.masks}));
   const Path parent = target.colmap_images.parent_path();
   platform::remove_abandoned(parent, kPrefix);
-  WorkFolder folder(parent / (std::string(kPrefix) + platform::random_uuid().text()), target, old);
+  UnfinishedImages folder(parent / (std::string(kPrefix) + platform::random_uuid().text()), target,
+                          old);
   TRY(platform::create_folders(folder.root_));
   return folder;
 }
 
-WorkFolder::WorkFolder(Path root, const WorkingImages& target, OldImages old)
+UnfinishedImages::UnfinishedImages(Path root, const WorkingImages& target, OldImages old)
     : root_(std::move(root)), old_(old), images_(target), target_(target) {
   images_.frames = root_ / "frames";
   images_.colmap_images = root_ / "colmap_frames";
   images_.masks = root_ / "masks";
 }
 
-WorkFolder::WorkFolder(WorkFolder&& other) noexcept
+UnfinishedImages::UnfinishedImages(UnfinishedImages&& other) noexcept
     : root_(std::exchange(other.root_, {})),
       old_(other.old_),
       images_(std::move(other.images_)),
       target_(std::move(other.target_)) {}
 
-WorkFolder::~WorkFolder() {
+UnfinishedImages::~UnfinishedImages() {
   if (!root_.empty()) (void)platform::remove_tree(root_);
 }
 
-Result<> WorkFolder::install() const {
+Result<> UnfinishedImages::install() const {
   if (old_ == OldImages::kReplace)
     for (const Path* folder : {&target_.frames, &target_.colmap_images, &target_.masks})
       TRY(platform::remove_tree(*folder));

@@ -8,13 +8,13 @@ namespace torvane::media {
 
 enum class OldImages { kRefuse, kReplace };
 
-class WorkFolder {
+class UnfinishedImages {
  public:
   // Beside the target's COLMAP images. Target folders that already hold pictures are refused, or
   // replaced whole when the new ones are installed.
-  static Result<WorkFolder> make(WorkingImages target, OldImages old = OldImages::kRefuse);
-  WorkFolder(WorkFolder&& other) noexcept;
-  ~WorkFolder();  // with whatever is left in it
+  static Result<UnfinishedImages> make(WorkingImages target, OldImages old = OldImages::kRefuse);
+  UnfinishedImages(UnfinishedImages&& other) noexcept;
+  ~UnfinishedImages();  // with whatever is left in it
 
   const Path& root() const { return root_; }
   Path parent() const { return root_.parent_path(); }
@@ -26,7 +26,7 @@ class WorkFolder {
   Result<> install() const;
 
  private:
-  WorkFolder(Path root, const WorkingImages& target, OldImages old);
+  UnfinishedImages(Path root, const WorkingImages& target, OldImages old);
 
   Path root_;
   OldImages old_;

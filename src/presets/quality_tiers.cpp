@@ -1,11 +1,11 @@
-#include "presets/quality_figures.h"
+#include "presets/quality_tiers.h"
 
 namespace torvane::presets {
 namespace {
 
 using enum BrushTrainingProfile;
 
-constexpr QualityFigures kFigures[] = {
+constexpr QualityTier kTiers[] = {
     {.splat_coefficient = 0.2,
      .panorama_width = 2048,
      .panorama_profile = kFast,
@@ -19,10 +19,10 @@ constexpr QualityFigures kFigures[] = {
      .panorama_profile = kHighLarge,
      .panorama_splats = {{{24, 10000000}, {16, 7500000}, {12, 5000000}, {8, 3000000}}}},
 };
-static_assert(std::size(kFigures) == enum_names(Quality()).size());
+static_assert(std::size(kTiers) == enum_names(Quality()).size());
 
 }  // namespace
 
-const QualityFigures& quality_figures(Quality tier) { return kFigures[static_cast<size_t>(tier)]; }
+const QualityTier& quality_tier(Quality tier) { return kTiers[static_cast<size_t>(tier)]; }
 
 }  // namespace torvane::presets

@@ -1,5 +1,5 @@
-// What belongs to a quality tier beside its part of pipeline-optimization.json. Saved projects are
-// held against these figures, so no other document changes them.
+// The quality tiers: what belongs to each beside its part of pipeline-optimization.json (config.h).
+// Saved projects are held against these figures, so no other document changes them.
 #pragma once
 
 #include <array>
@@ -8,7 +8,7 @@
 
 namespace torvane::presets {
 
-struct QualityFigures {
+struct QualityTier {
   struct MemoryStep {
     uint64_t from_gib;  // of graphics memory
     uint32_t splats;
@@ -20,6 +20,6 @@ struct QualityFigures {
   std::array<MemoryStep, 4> panorama_splats;  // at most in training; the largest memory first
 };
 
-const QualityFigures& quality_figures(Quality tier);
+const QualityTier& quality_tier(Quality tier);
 
 }  // namespace torvane::presets

@@ -1,4 +1,4 @@
-#include "presets/quality_settings.h"
+#include "presets/reconstruction_settings.h"
 
 #include "presets/current_config.h"
 

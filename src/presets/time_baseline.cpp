@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "base/numbers.h"
-#include "presets/quality_settings.h"
+#include "presets/reconstruction_settings.h"
 
 namespace torvane::presets {
 namespace {

@@ -1,5 +1,5 @@
-// The program's texts in the user's language. The desktop program's pages read the same two files,
-// so that both say the same:
+// The program's texts in the user's language. The desktop program's pages read the same two files
+// for texts of their own; what the program has said they have translated here (commands/texts/):
 // - web/src/text/english.json maps source texts, mostly Chinese, to English. "{}" stands for what
 //   changes from time to time, in the same order in both. Places with names are the pages' own.
 // - web/src/text/questions.json has the texts of questions, in both languages, by key.

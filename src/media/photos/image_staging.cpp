@@ -7,7 +7,7 @@
 #include "media/pictures/picture_error.h"
 #include "media/pictures/png_camera_metadata.h"
 #include "media/pictures/transparency.h"
-#include "media/work_folder.h"
+#include "media/unfinished_images.h"
 #include "media/working_files.h"
 #include "platform/files.h"
 
@@ -237,7 +237,7 @@ Result<VerifiedImages> stage_image_sequence(const ImageSequence& sequence,
 
 Result<VerifiedImages> prepare_photos(const ImageSequence& sequence, const WorkingImages& target,
                                       const process::RunContext& run) {
-  const WorkFolder work = TRY(WorkFolder::make(target));
+  const UnfinishedImages work = TRY(UnfinishedImages::make(target));
   const auto report = [&](const StagingProgress& step) {
     run.report({.fraction = step.fraction,
                 .message = describe(step),

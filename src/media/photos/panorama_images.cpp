@@ -14,7 +14,7 @@
 #include "media/pictures/png_codec.h"
 #include "media/pictures/resize.h"
 #include "media/pictures/transparency.h"
-#include "media/work_folder.h"
+#include "media/unfinished_images.h"
 #include "platform/files.h"
 
 namespace torvane::media {
@@ -139,7 +139,7 @@ Result<PreparedPanoramas> prepare_panorama_images(const ImageSequence& photos,
   };
   report(0);
 
-  const WorkFolder work = TRY(WorkFolder::make(target, OldImages::kReplace));
+  const UnfinishedImages work = TRY(UnfinishedImages::make(target, OldImages::kReplace));
   const WorkingImages& images = work.images();
   for (const Path* made : {&images.frames, &images.colmap_images, &images.masks})
     TRY(platform::create_folders(*made));

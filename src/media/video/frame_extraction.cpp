@@ -4,12 +4,12 @@
 
 #include "engines/engine_step.h"
 #include "engines/ffprobe.h"
+#include "media/unfinished_images.h"
 #include "media/video/ffmpeg_arguments.h"
 #include "media/video/ffmpeg_filters.h"
 #include "media/video/frame_map.h"
 #include "media/video/frame_statistics.h"
 #include "media/video/hdr.h"
-#include "media/work_folder.h"
 #include "platform/files.h"
 #include "process/engine_process.h"
 
@@ -17,7 +17,7 @@ namespace torvane::media {
 namespace {
 
 // What ffmpeg is given to fill.
-Result<ExtractionFiles> extraction_files(const WorkFolder& work, bool alpha) {
+Result<ExtractionFiles> extraction_files(const UnfinishedImages& work, bool alpha) {
   TRY(platform::create_folders(work.images().frames));
   if (alpha) TRY(platform::create_folders(work.images().masks));
   return ExtractionFiles{.frames = work.images().frames,
@@ -57,7 +57,7 @@ Result<PictureForm> picture_form(const engines::EnginePaths& engines,
 
 Result<process::EngineProcessOutput> run_ffmpeg(const engines::EnginePaths& engines,
                                                 const FrameExtraction& extraction,
-                                                const WorkFolder& work,
+                                                const UnfinishedImages& work,
                                                 std::vector<std::string> arguments, uint64_t total,
                                                 process::RunContext& run) {
   const process::ProcessObserver live_view = run.show_engine(PipelineEngine::kFfmpeg);
@@ -83,7 +83,7 @@ std::string failure_detail(const process::EngineProcessOutput& output) {
   return tail.empty() ? "" : "\n" + tail;
 }
 
-Path map_path(const WorkFolder& work) { return work.parent() / "frame-extraction-map.json"; }
+Path map_path(const UnfinishedImages& work) { return work.parent() / "frame-extraction-map.json"; }
 
 void append_engine_log_line(const std::optional<Path>& log_path, std::string_view text) {
   if (!log_path) return;
@@ -92,9 +92,9 @@ void append_engine_log_line(const std::optional<Path>& log_path, std::string_vie
 }
 
 // Compares what ffmpeg says it has written with the plan, and keeps the comparison.
-Result<ExtractionOutcome> prove_frames(const FrameExtraction& extraction, const WorkFolder& work,
-                                       const ExtractionFiles& files, std::vector<PlannedFrame> plan,
-                                       std::string_view progress) {
+Result<ExtractionOutcome> prove_frames(const FrameExtraction& extraction,
+                                       const UnfinishedImages& work, const ExtractionFiles& files,
+                                       std::vector<PlannedFrame> plan, std::string_view progress) {
   const size_t planned_count = plan.size();
   ExtractionOutcome outcome{.planned = std::move(plan),
                             .alpha = extraction.alpha,
@@ -141,7 +141,8 @@ Result<> name_by_source_frame(const Path& folder, std::string_view ending,
 }
 
 // The pictures, with their COLMAP images, go to where they are wanted.
-Result<ExtractedFrames> deliver(const WorkFolder& work, bool alpha, const CancelToken& cancel) {
+Result<ExtractedFrames> deliver(const UnfinishedImages& work, bool alpha,
+                                const CancelToken& cancel) {
   const WorkingImages& images = work.images();
   TRY(link_or_copy_images(images.frames, images.colmap_images, cancel));
   const ExtractedFrames extracted = TRY(verify_extracted_frames(images, alpha, cancel));
@@ -158,7 +159,7 @@ Result<ExtractedFrames> extract_frames(const engines::EnginePaths& engines,
   const FrameExtraction extraction = TRY(with_absolute_video(request));
   const std::vector<PlannedFrame> sorted = TRY(validate_exact_plan(plan));
   const PictureForm form = TRY(picture_form(engines, extraction, run));
-  const WorkFolder work = TRY(WorkFolder::make(extraction.target));
+  const UnfinishedImages work = TRY(UnfinishedImages::make(extraction.target));
   const ExtractionFiles files = TRY(extraction_files(work, extraction.alpha));
   (void)platform::remove_file(map_path(work));  // an older one would tell of other frames
   TRY(platform::write_new_file(files.script,
@@ -186,7 +187,7 @@ Result<ExtractedFrames> extract_frames_at_rate(const engines::EnginePaths& engin
                                                const FramePlan& plan, process::RunContext& run) {
   const FrameExtraction extraction = TRY(with_absolute_video(request));
   const PictureForm form = TRY(picture_form(engines, extraction, run));
-  const WorkFolder work = TRY(WorkFolder::make(extraction.target));
+  const UnfinishedImages work = TRY(UnfinishedImages::make(extraction.target));
   const ExtractionFiles files = TRY(extraction_files(work, extraction.alpha));
   const auto output =
       TRY(run_ffmpeg(engines, extraction, work,

@@ -7,7 +7,7 @@
 #include "media/video/frame_times.h"
 #include "media/working_files.h"
 #include "platform/files.h"
-#include "presets/quality_settings.h"
+#include "presets/reconstruction_settings.h"
 #include "process/adjusted_progress.h"
 
 namespace torvane::media {

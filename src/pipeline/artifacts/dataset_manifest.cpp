@@ -1,7 +1,7 @@
 #include "pipeline/artifacts/dataset_manifest.h"
 
 #include "pipeline/artifacts/training_dataset.h"
-#include "pipeline/state/work_files.h"
+#include "pipeline/state/work_paths.h"
 #include "reconstruction/colmap/model_files.h"
 
 namespace torvane::pipeline {

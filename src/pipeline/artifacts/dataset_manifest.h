@@ -1,6 +1,6 @@
 #pragma once
 
-#include "pipeline/artifacts/manifests.h"
+#include "pipeline/artifacts/file_fingerprints.h"
 #include "project/project_paths.h"
 
 namespace torvane::pipeline {

@@ -1,4 +1,4 @@
-#include "pipeline/artifacts/manifests.h"
+#include "pipeline/artifacts/file_fingerprints.h"
 
 #include "base/sha256.h"
 #include "json/json.h"

@@ -1,4 +1,4 @@
-#include "pipeline/artifacts/manifests.h"
+#include "pipeline/artifacts/file_fingerprints.h"
 
 #include <gtest/gtest.h>
 

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "base/cancel_token.h"
-#include "pipeline/artifacts/manifests.h"
-#include "pipeline/state/work_files.h"
+#include "pipeline/artifacts/file_fingerprints.h"
+#include "pipeline/state/work_paths.h"
 #include "reconstruction/colmap/database_fingerprint.h"
 
 namespace torvane::pipeline {

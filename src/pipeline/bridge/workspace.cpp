@@ -7,7 +7,7 @@
 #include "media/pictures/image_projection.h"
 #include "media/working_images.h"
 #include "pipeline/stages/feature_inputs.h"
-#include "pipeline/state/work_files.h"
+#include "pipeline/state/work_paths.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/model_files.h"
 #include "reconstruction/mapping/feature_database.h"

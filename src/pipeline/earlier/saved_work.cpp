@@ -4,7 +4,7 @@
 #include <set>
 
 #include "media/pictures/image_projection.h"
-#include "pipeline/state/work_files.h"
+#include "pipeline/state/work_paths.h"
 #include "reconstruction/colmap/database_check.h"
 #include "reconstruction/colmap/database_fingerprint.h"
 #include "reconstruction/colmap/model_files.h"

@@ -5,7 +5,7 @@
 // written.
 #pragma once
 
-#include "pipeline/artifacts/manifests.h"
+#include "pipeline/artifacts/file_fingerprints.h"
 #include "project/project_paths.h"
 
 namespace torvane::pipeline {

@@ -1,7 +1,7 @@
 #include "pipeline/estimates/runtime_history.h"
 
 #include "pipeline/state/run_documents.h"
-#include "presets/quality_settings.h"
+#include "presets/reconstruction_settings.h"
 #include "project/catalog.h"
 #include "project/project_documents.h"
 

@@ -1,4 +1,4 @@
-#include "pipeline/publication/published_output.h"
+#include "pipeline/publication/publication_check.h"
 
 #include "base/failure_name.h"
 #include "base/sha256.h"

@@ -1,10 +1,10 @@
 #include "pipeline/publication/publication_record.h"
 
 #include "base/text.h"
-#include "pipeline/publication/published_output.h"
+#include "pipeline/publication/publication_check.h"
 #include "pipeline/state/run_documents.h"
 #include "pipeline/state/source_messages.h"
-#include "pipeline/state/work_files.h"
+#include "pipeline/state/work_paths.h"
 #include "project/project_documents.h"
 
 namespace torvane::pipeline {

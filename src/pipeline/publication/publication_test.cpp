@@ -7,7 +7,7 @@
 
 #include "base/failure_name.h"
 #include "base/sha256.h"
-#include "pipeline/publication/published_output.h"
+#include "pipeline/publication/publication_check.h"
 #include "pipeline/publication/test_source.h"
 #include "platform/temporary_folder.h"
 #include "project/project_documents.h"

@@ -2,7 +2,7 @@
 
 #include "base/log.h"
 #include "base/sha256.h"
-#include "pipeline/publication/published_output.h"
+#include "pipeline/publication/publication_check.h"
 #include "pipeline/state/state_file.h"
 #include "platform/files.h"
 #include "platform/random.h"

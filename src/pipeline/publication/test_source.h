@@ -10,7 +10,7 @@
 #include "pipeline/publication/publish_output.h"
 #include "pipeline/state/project_creation.h"
 #include "pipeline/state/run_documents.h"
-#include "pipeline/state/work_files.h"
+#include "pipeline/state/work_paths.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/test_database.h"
 #include "reconstruction/splats/test_model.h"

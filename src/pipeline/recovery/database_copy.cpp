@@ -2,7 +2,7 @@
 
 #include "base/sqlite.h"
 #include "pipeline/recovery/private_file.h"
-#include "pipeline/state/work_files.h"
+#include "pipeline/state/work_paths.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/database_fingerprint.h"
 

@@ -2,7 +2,7 @@
 
 #include "base/failure_name.h"
 #include "json/file.h"
-#include "pipeline/artifacts/manifests.h"
+#include "pipeline/artifacts/file_fingerprints.h"
 #include "pipeline/recovery/database_copy.h"
 #include "pipeline/recovery/private_file.h"
 #include "pipeline/recovery/retry_archive.h"

@@ -5,7 +5,7 @@
 #include "engines/graphics_cards/gpu_selection.h"
 #include "pipeline/artifacts/manifest_capture.h"
 #include "pipeline/run/pipeline_result.h"
-#include "pipeline/state/work_files.h"
+#include "pipeline/state/work_paths.h"
 #include "process/run_context.h"
 #include "project/project_metadata.h"
 

@@ -11,7 +11,7 @@
 #include "pipeline/stages/source_cameras.h"
 #include "pipeline/stages/stages.h"
 #include "platform/files.h"
-#include "presets/quality_settings.h"
+#include "presets/reconstruction_settings.h"
 #include "process/adjusted_progress.h"
 #include "reconstruction/mapping/feature_database.h"
 #include "reconstruction/mapping/features.h"

@@ -7,7 +7,7 @@
 #include "pipeline/reshoot/snapshot/source_base.h"
 #include "pipeline/stages/pair_list.h"
 #include "pipeline/stages/stages.h"
-#include "presets/quality_settings.h"
+#include "presets/reconstruction_settings.h"
 #include "process/adjusted_progress.h"
 #include "reconstruction/colmap/registration.h"
 #include "reconstruction/mapping/retrieval.h"

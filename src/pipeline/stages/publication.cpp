@@ -1,9 +1,9 @@
 #include "pipeline/stages/publication.h"
 
 #include "base/sha256.h"
+#include "pipeline/publication/publication_check.h"
 #include "pipeline/publication/publication_record.h"
 #include "pipeline/publication/publish_output.h"
-#include "pipeline/publication/published_output.h"
 #include "pipeline/reshoot/connection_proof.h"
 #include "pipeline/run/sparse_model.h"
 #include "pipeline/stages/stages.h"

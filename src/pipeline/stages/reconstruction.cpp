@@ -11,7 +11,7 @@
 #include "pipeline/stages/stages.h"
 #include "platform/files.h"
 #include "platform/random.h"
-#include "presets/quality_settings.h"
+#include "presets/reconstruction_settings.h"
 #include "reconstruction/colmap/model_reader.h"
 #include "reconstruction/colmap/model_writer.h"
 #include "reconstruction/colmap/validated_model.h"

@@ -6,7 +6,7 @@
 #include "pipeline/dispatch.h"
 #include "pipeline/run/test_project.h"
 #include "pipeline/state/run_documents.h"
-#include "pipeline/state/work_files.h"
+#include "pipeline/state/work_paths.h"
 #include "reconstruction/colmap/model_reader.h"
 #include "reconstruction/mapping/scripted_colmap.h"
 

@@ -1,4 +1,4 @@
-#include "pipeline/state/work_files.h"
+#include "pipeline/state/work_paths.h"
 
 namespace torvane::pipeline {
 

@@ -1,7 +1,7 @@
 #include "tasks/projects/project_end.h"
 
 #include "base/log.h"
-#include "pipeline/publication/published_output.h"
+#include "pipeline/publication/publication_check.h"
 #include "project/project_documents.h"
 #include "tasks/records/task_order.h"
 

@@ -4,7 +4,7 @@
 
 #include "media/accepted_files.h"
 #include "media/pictures/image_projection.h"
-#include "pipeline/state/work_files.h"
+#include "pipeline/state/work_paths.h"
 #include "reconstruction/colmap/database_check.h"
 #include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/validated_model.h"

@@ -2,7 +2,7 @@
 
 #include "base/sha256.h"
 #include "pipeline/reshoot/snapshot/snapshot.h"
-#include "pipeline/state/work_files.h"
+#include "pipeline/state/work_paths.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/model_writer.h"

@@ -8,7 +8,7 @@
 #include "media/working_images.h"
 #include "pipeline/artifacts/stage_reuse.h"
 #include "pipeline/reshoot/snapshot/source_context.h"
-#include "pipeline/state/work_files.h"
+#include "pipeline/state/work_paths.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/model_files.h"
 

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "json/json.h"
-#include "pipeline/artifacts/manifests.h"
+#include "pipeline/artifacts/file_fingerprints.h"
 #include "pipeline/publication/test_source.h"
 #include "pipeline/publication/transaction.h"
 #include "pipeline/reshoot/snapshot/snapshot_creation.h"
