@@ -18,6 +18,12 @@ foreach(program merivon torvane)
 endforeach()
 
 install(FILES ${desktop}/${id}.desktop DESTINATION share/applications)
+# A desktop that has begun before ~/.local/bin was there looks for no programs in it.
+install(CODE "
+  set(entry \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/share/applications/${id}.desktop\")
+  file(READ \${entry} text)
+  string(REPLACE Exec=torvane \"Exec=\\\"\${CMAKE_INSTALL_PREFIX}/bin/torvane\\\"\" text \"\${text}\")
+  file(WRITE \${entry} \"\${text}\")")
 install(FILES ${CMAKE_SOURCE_DIR}/web/public/icon.svg RENAME ${id}.svg
         DESTINATION share/icons/hicolor/scalable/apps)
 configure_file(${desktop}/${id}.metainfo.xml ${CMAKE_BINARY_DIR}/${id}.metainfo.xml @ONLY)
