@@ -19,7 +19,7 @@
 #include "base/numbers.h"
 #include "base/sha256.h"
 #include "reconstruction/splats/cleanup.h"
-#include "reconstruction/splats/edited_model.h"
+#include "reconstruction/splats/edited_file.h"
 #include "reconstruction/splats/identity.h"
 
 namespace torvane::reconstruction {

@@ -4,7 +4,7 @@
 
 #include "platform/temporary_folder.h"
 #include "reconstruction/splats/cleanup.h"
-#include "reconstruction/splats/edited_model.h"
+#include "reconstruction/splats/edited_file.h"
 #include "reconstruction/splats/identity.h"
 #include "reconstruction/splats/trainer_output.h"
 

@@ -6,7 +6,7 @@
 #include "platform/random.h"
 #include "project/catalog.h"
 #include "project/project_model.h"
-#include "reconstruction/splats/edited_model.h"
+#include "reconstruction/splats/edited_file.h"
 
 namespace torvane::commands {
 namespace {

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "json/json.h"
-#include "reconstruction/splats/edited_model.h"
+#include "reconstruction/splats/edited_file.h"
 #include "reconstruction/splats/export_progress.h"
 #include "reconstruction/splats/test_model.h"
 

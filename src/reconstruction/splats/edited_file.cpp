@@ -1,4 +1,4 @@
-#include "reconstruction/splats/edited_model.h"
+#include "reconstruction/splats/edited_file.h"
 
 #include "platform/random.h"
 #include "reconstruction/splats/trainer_output.h"
