@@ -1,11 +1,12 @@
 // The pages in Debian's Chromium, with the stand-in in the program's place. No server is needed: every
 // request is answered from the folder that `npm run test:pages` has built.
 import { mkdirSync, readFileSync } from 'node:fs';
+import { fileURLToPath } from 'node:url';
 import { chromium, type Browser, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect } from 'vitest';
 import type { FilesDropped, PipelineEvent, TaskRecord } from '../src/program/records';
 
-const built = new URL('../../build/pages-under-test/', import.meta.url).pathname;
+const built = fileURLToPath(new URL('../../build/pages-under-test/', import.meta.url));
 const types: Record<string, string> = { html: 'text/html', js: 'text/javascript', css: 'text/css', jpg: 'image/jpeg' };
 // As the program gives it to its pages.
 const policy =

@@ -1,10 +1,11 @@
 // Every text that the pages show has its English line.
 import { readdirSync, readFileSync } from 'node:fs';
+import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
 import english from './english.json';
 import questions from './questions.json';
 
-const source = new URL('..', import.meta.url).pathname;
+const source = fileURLToPath(new URL('..', import.meta.url));
 const files = readdirSync(source, { recursive: true, encoding: 'utf8' }).filter(
   (file) => /\.(svelte|ts)$/.test(file) && !/\.test\.ts$|program\/fake/.test(file),
 );
