@@ -1,5 +1,6 @@
 #include "pipeline/earlier/bridge_snapshot.h"
 
+#include "engines/scripted_engines.h"
 #include "json/json.h"
 #include "pipeline/dispatch.h"
 #include "pipeline/earlier/test_earlier_project.h"
@@ -15,7 +16,7 @@ namespace {
 using testing::HasSubstr;
 using Files = std::map<std::string, std::string>;  // their content by name
 
-class EarlierBridge : public testing::Test {
+class EarlierBridge : public engines::ScriptedEngines {
  protected:
   // Two frames of a video, between which others lie.
   EarlierBridge() {
@@ -63,8 +64,6 @@ class EarlierBridge : public testing::Test {
     return found;
   }
 
-  platform::TemporaryFolder temporary;
-  const Path folder = temporary.path();
   const TestSource finished{folder};
   process::RunContext context;
 };

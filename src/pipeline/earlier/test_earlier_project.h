@@ -12,7 +12,7 @@ inline project::ProjectPaths make_earlier_project(const std::string& layout,
                                                   const project::ProjectPaths& finished,
                                                   const Path& folder) {
   EXPECT_TRUE(platform::remove_tree(folder));
-  const std::string command = fmt::format("{} {} '{}' '{}'", MAKE_EARLIER_PROJECT, layout,
+  const std::string command = fmt::format("'{}' {} '{}' '{}'", MAKE_EARLIER_PROJECT, layout,
                                           finished.root.native(), folder.native());
   EXPECT_EQ(std::system(command.c_str()), 0) << command;
   const auto made = json::read_file<project::ProjectMetadata>(folder / "project.json");
