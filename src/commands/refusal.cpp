@@ -7,7 +7,7 @@ namespace torvane::commands {
 
 json::Value refusal(const Error& error) {
   const ServiceError coded = error;
-  if (!coded.reason) return wording::text_with_facts(error.text(), error);
+  if (!coded.reason) return wording::text_with_facts(error);
   return json::Object{{"code", coded.code},
                       {"reason", *coded.reason},
                       {"message", wording::text_with_facts(coded.message, error)}};

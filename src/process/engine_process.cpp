@@ -172,7 +172,8 @@ Result<EngineProcessOutput> run_engine_process(const EngineProcessRequest& reque
   TRY(cancel.check());
   const Counted counted(run.active_processes);
   if (!platform::is_file(request.executable))
-    return fail(Error::of(Error::Kind::kEngineMissing, shown(request.executable)));
+    return fail(Error::of(Error::Kind::kEngineMissing, shown(request.executable))
+                    .about(request.executable));
 
   const auto start = Clock::now();
   const auto elapsed_ms = [&] { return milliseconds_since(start); };

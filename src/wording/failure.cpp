@@ -20,6 +20,8 @@ namespace {
 
 using enum FailureAction;
 
+constexpr std::string_view kAdviceKey = "advice=";
+
 // What a failure is known by: a name that it got where it arose, or the code that callers know.
 struct Reason {
   std::string_view name;
@@ -315,9 +317,13 @@ struct Facts {
 };
 
 void learn_from_message(Facts& facts, const Headline& told) {
-  for (const std::string_view line : lines(facts.message))
+  for (const std::string_view line : lines(facts.message)) {
     for (const std::string_view key : {"path=", "output="})
       if (facts.file.empty() && line.starts_with(key)) facts.file = line.substr(key.size());
+    if (!line.starts_with(kAdviceKey)) continue;
+    if (!facts.advice.empty()) facts.advice += '\n';
+    facts.advice += line.substr(kAdviceKey.size());
+  }
   facts.known_by.emplace(told.code);
   for (const std::string_view name : names_in(facts.message)) facts.known_by.emplace(name);
   for (const std::string_view line : lines(facts.message)) {
@@ -367,7 +373,8 @@ bool holds_records(const Path& document) {
 std::string further_words(std::string_view message, bool begins_with_sentence) {
   std::vector<std::string_view> further = lines(message);
   std::erase_if(further, [](std::string_view line) {
-    return line.empty() || line.starts_with("path=") || line.starts_with(kNameKey);
+    return line.empty() || line.starts_with("path=") || line.starts_with(kNameKey) ||
+           line.starts_with(kAdviceKey);
   });
   return begins_with_sentence && further.size() == 1 ? "" : join(further, "\n");
 }
@@ -400,6 +407,10 @@ std::string Failure::text() const {
   return next_step.empty() ? sentence : fmt::format("{}\n{}", sentence, next_step);
 }
 
+std::string text_with_facts(const Error& error) {
+  return text_with_facts(error.root().with_context(error.context()).text(), error);
+}
+
 std::string text_with_facts(std::string text, const Error& error) {
   const auto add = [&](const std::string& fact) {
     const auto told = lines(text);
@@ -407,6 +418,8 @@ std::string text_with_facts(std::string text, const Error& error) {
   };
   if (!error.file().empty()) add("path=" + shown(error.file()));
   for (const std::string_view name : names_of(error)) add(fmt::format("{}{}", kNameKey, name));
+  for (const std::string_view line : lines(error.advice()))
+    add(fmt::format("{}{}", kAdviceKey, line));
   return text;
 }
 

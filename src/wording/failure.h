@@ -48,7 +48,7 @@ struct Failure {
 };
 
 // A failure as records keep it and refused calls tell it. What else is known of it stands below the
-// message, each fact on a line: "path=...", "found=..." (base/failure_name.h).
+// message, each fact on a line: "path=...", "found=..." (base/failure_name.h), "advice=...".
 struct StoredFailure {
   std::string code;
   std::string message;
@@ -56,6 +56,7 @@ struct StoredFailure {
 };
 
 // An error's text for those who get nothing but a text, with these facts.
+std::string text_with_facts(const Error& error);
 std::string text_with_facts(std::string text, const Error& error);
 
 Failure explain(const StoredFailure& failure, Language language);

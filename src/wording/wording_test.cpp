@@ -143,6 +143,8 @@ TEST(Failure, SaysWhatWhichFileAndWhatNext) {
   for (const auto& [error, english, chinese] : cases) {
     EXPECT_EQ(explain(error, kEnglish).text(), english);
     EXPECT_EQ(explain(error, kChinese).text(), chinese);
+    const StoredFailure told{.code = "", .message = text_with_facts(error)};
+    EXPECT_EQ(explain(told, kEnglish).text(), english) << "as a page asks for it";
   }
 }
 

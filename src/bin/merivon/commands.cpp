@@ -84,7 +84,7 @@ Result<std::string> extract_video(const Extract& extract, const presets::Generat
                                   const Console& console) {
   for (const Path& engine : {console.engines.ffprobe, console.engines.ffmpeg})
     if (!platform::is_file(engine))
-      return fail(Error::of(Error::Kind::kEngineMissing, shown(engine)));
+      return fail(Error::of(Error::Kind::kEngineMissing, shown(engine)).about(engine));
   const engines::VideoInfo info = TRY(read_video(extract.input, console));
   const auto plan = media::plan_automatic_video_frames(policy, info, extract.quality);
 

@@ -6,6 +6,7 @@
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/inputs/request_validation.h"
 #include "platform/files.h"
+#include "wording/failure.h"
 
 namespace torvane::commands {
 namespace {
@@ -63,7 +64,8 @@ Result<MaterialsInspection> inspect_material_inputs(Services& services,
   for (const MaterialInput& material : TRY(requested_materials(question))) {
     auto analysis = look_at(material, question, services);
     if (!analysis) {
-      found.errors[material.id] = analysis.error().text();
+      const Path path = pipeline::primary_input_path({pipeline::MaterialInputs{{material}}});
+      found.errors[material.id] = wording::text_with_facts(analysis.error().about(path));
       continue;
     }
     found.questions[material.id] = pipeline::capture_questions(*analysis, question.is_added);

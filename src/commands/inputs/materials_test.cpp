@@ -54,5 +54,12 @@ TEST_F(Materials, ThatHaveVanishedLeaveTheOthersUsable) {
               HasSubstr("素材存在重复输入，请移除重复项。"));
 }
 
+TEST_F(Materials, ThatCannotBeUsedAreNamed) {
+  const Path broken = photos / "3.jpg";
+  ASSERT_TRUE(platform::write_new_file(broken, "not a picture"));
+  EXPECT_THAT(inspect(folder("a", photos)),
+              HasSubstr(fmt::format(R"(\npath={}\nadvice=请重新复制)", broken.native())));
+}
+
 }  // namespace
 }  // namespace torvane::commands

@@ -2,6 +2,7 @@
 
 #include "commands/settings/graphics_cards.h"
 #include "json/record.h"
+#include "wording/failure.h"
 
 namespace torvane::commands {
 namespace {
@@ -29,7 +30,7 @@ Result<pipeline::ReshootSourceInspection> inspect_reshoot_source(
   auto inspection = pipeline::inspect_reshoot_source_project(id, services.closing);
   if (inspection || inspection.error().is_cancelled()) return inspection;
   return pipeline::ReshootSourceInspection{
-      .project_id = id, .eligible = false, .reason = inspection.error().text()};
+      .project_id = id, .eligible = false, .reason = wording::text_with_facts(inspection.error())};
 }
 
 Result<pipeline::ReshootInputProbe> probe_reshoot_input(Services& services,
