@@ -24,6 +24,7 @@ import { has_extension } from '../program/shell';
 import { Capture } from './capture.svelte';
 import { follow_task, running_entry } from './library.svelte';
 import { card_for, look_at_machine } from './machine.svelte';
+import { still_asked } from './questions';
 
 export const qualities: Quality[] = ['fast', 'balanced', 'high'];
 export const quality_names: Record<Quality, string> = { fast: '快速', balanced: '均衡', high: '高质量' };
@@ -132,10 +133,11 @@ export class Draft {
       this.estimates = {};
     }
     try {
-      const item = (capture.item = afresh ? await this.#classify(capture) : capture.item!);
+      const item = afresh ? await this.#classify(capture) : capture.item!;
       const [found, questions] = await this.#inspect(item);
       if (look !== capture.looks) return;
-      [capture.found, capture.raised, capture.failure] = [found, questions, null];
+      [capture.item, capture.found, capture.raised, capture.failure] = [item, found, questions, null];
+      capture.answers = still_asked(capture.answers, questions);
       void detect_material_gps({ item, identity: found.identity }).then(
         (has_gps) => (capture.has_gps = has_gps),
         () => {}, // it is only said beside the facts

@@ -9,3 +9,9 @@ export function is_chosen(answer: CaptureAnswer, answers: CaptureAnswer) {
 export function is_answered(question: CaptureQuestion, answers: CaptureAnswer) {
   return question.options.some(({ answer }) => is_chosen(answer, answers));
 }
+
+// An answer to what is no longer asked, because the files have changed since, says nothing of them.
+export function still_asked(answers: CaptureAnswer, questions: CaptureQuestion[]): CaptureAnswer {
+  const asked = new Set(questions.flatMap(({ options }) => options.flatMap(({ answer }) => Object.keys(answer))));
+  return Object.fromEntries(Object.entries(answers).filter(([key]) => asked.has(key)));
+}
