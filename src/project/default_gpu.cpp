@@ -8,7 +8,7 @@ bool reconcile_default_gpu(HardwareSettings& settings, const process::GpuDeviceL
   const HardwareSettings before = settings;
   if (const auto* card = engines::find_selected_gpu(settings.default_gpu, cards)) {
     settings.default_gpu = engines::gpu_selection_for_device(*card);
-  } else {
+  } else if (!settings.default_gpu || cards.refused.empty()) {
     settings.default_gpu.reset();
     settings.ask_on_multiple_gpus = true;
   }

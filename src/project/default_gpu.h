@@ -6,7 +6,8 @@
 namespace torvane::project {
 
 // Brings the settings in line with the cards that are there: one that is gone is forgotten, and the
-// user is asked again. True when they have changed, as update_app_settings() wants to know.
+// user is asked again. While any card is refused the remembered one may be that, and come back.
+// True when they have changed, as update_app_settings() wants to know.
 bool reconcile_default_gpu(HardwareSettings& settings, const process::GpuDeviceList& cards);
 
 // The card that trains unless the user says otherwise: the remembered one, else the best.

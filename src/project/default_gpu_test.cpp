@@ -29,6 +29,10 @@ TEST(DefaultGpu, FollowsTheCardsThatAreThere) {
     EXPECT_EQ(reconcile_default_gpu(settings, cards), !(before == after));
     EXPECT_TRUE(settings == after);
   }
+
+  HardwareSettings settings{GpuSelection{"late", kDiscreteGpu, kPciIdentity}, false};
+  EXPECT_FALSE(reconcile_default_gpu(settings, {.devices = cards.devices, .refused = {"late"}}));
+  EXPECT_TRUE(settings.default_gpu) << "a card that is refused for now";
 }
 
 TEST(DefaultGpu, TheProcessorIsNoReasonToAsk) {
