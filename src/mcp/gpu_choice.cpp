@@ -64,8 +64,6 @@ ServiceResult<GpuSelection> choose_gpu(const AgentContext& context,
     if (!card) return fail("GPU_SELECTION_UNAVAILABLE", "The selected GPU is no longer available");
     return engines::gpu_selection_for_device(*card);
   }
-  if (!earlier && cards.devices.size() == 1)
-    return engines::gpu_selection_for_device(cards.devices[0]);
   const process::TrainerGpuDevice* card = engines::find_selected_gpu(earlier, cards);
   if (!earlier) {
     const auto reconcile = [&](project::AppSettings& saved) {

@@ -12,6 +12,7 @@
 #include "platform/random.h"
 #include "project/project_documents.h"
 #include "project/working_folders.h"
+#include "wording/failure.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -29,7 +30,7 @@ Error record_failure(Run& run, uint64_t duration_ms, Error error) {
   run.project.status = cancelled ? ProjectSummaryStatus::kCancelled : ProjectSummaryStatus::kFailed;
   run.project.completed_at = now();
   run.project.duration_ms = duration_ms;
-  run.project.failure_message = error.text();
+  run.project.failure_message = wording::text_with_facts(error);
   if (const auto saved = project::save_project_metadata(run.paths, run.project); !saved)
     error = attach_terminal_failure(error, TerminalWrite::kMetadata, saved.error());
   // What the stages have changed since the last checkpoint is not finished work.

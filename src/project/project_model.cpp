@@ -55,7 +55,8 @@ Result<PreviewModel> resolve_preview_model(const Uuid& id) {
                   "外部 Gaussian 源文件不可用或已发生变化，请重新定位文件");
     external = ExternalSource{model, {recorded.file_size, recorded.modified_ms}};
   } else {
-    if (!is_file_inside(model, project.folder)) return fail("项目模型路径无效");
+    if (platform::path_exists(model) && !is_file_inside(model, project.folder))
+      return fail("项目模型路径无效");
     if (!model_agrees_with_record(project.folder, metadata))
       return fail(std::string(kModelDiffersText));
   }

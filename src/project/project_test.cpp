@@ -118,6 +118,8 @@ TEST_F(StoredProject, GivesItsModelOrTheReasonWhyNot) {
   EXPECT_EQ(refusal(), "");
   metadata.output->file_size = 6;
   EXPECT_EQ(refusal(), "完成记录与 final.ply 不一致，可以继续任务以修复结果");
+  metadata.output->final_ply = folder / "gone.ply";
+  EXPECT_EQ(refusal(), "完成记录与 final.ply 不一致，可以继续任务以修复结果");
   ASSERT_TRUE(platform::write_new_file(temporary.path() / "other", "secret"));
   std::filesystem::create_symlink(temporary.path() / "other", folder / "output/link.ply");
   metadata.output->final_ply = folder / "output/link.ply";

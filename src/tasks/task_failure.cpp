@@ -76,10 +76,14 @@ std::string facts(const Error& error, const TaskRecord& task) {
                        name_of(IoKind::kNotFound));
   std::string told;
   const auto add = [&](std::string_view name) { told += fmt::format("\n{}{}", kNameKey, name); };
-  if (!error.file().empty()) told += "\npath=" + shown(users_file(error.file(), task));
+  const bool is_full = lacks_space(error, task);
+  if (!error.file().empty())
+    told += "\npath=" + shown(users_file(error.file(), task));
+  else if (task.project_path && (is_full || error.io_kind() == IoKind::kStorageFull))
+    told += "\npath=" + shown(*task.project_path);  // which tells the disk
   for (const std::string_view name : names_of(error)) add(name);
   if (was_killed(error)) add(name_of(FailureName::kKilledEngine));
-  if (lacks_space(error, task)) add(name_of(IoKind::kStorageFull));
+  if (is_full) add(name_of(IoKind::kStorageFull));
   if (error.engine_failure() && engines::is_database_locked_text(error.engine_failure()->detail))
     add(name_of(FailureName::kDatabaseInUse));
   return told;
@@ -172,6 +176,7 @@ ServiceError run_failure_error(const Error& error, const std::optional<Uuid>& ta
   if (!error.is_cancelled()) safe.failure_id = platform::random_uuid();
   safe.message += told_preparation(error);
   ServiceError failure = ServiceError::of(std::string(code_of(error)), safe.message);
+  failure.cause = error;
   failure.task_id = task_id;
   failure.run_id = run_id;
   if (auto described = json::to_value(safe)) {

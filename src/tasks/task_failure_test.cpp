@@ -49,6 +49,11 @@ TEST(TaskFailure, NamesTheUsersOwnFile) {
                 .sentence,
             "A file of the project is damaged: " + project.native());
 
+  // What is missing is the room, and the user may have several disks.
+  const Error full = Error::io(IoKind::kStorageFull, "database or disk is full");
+  EXPECT_EQ(describe_failure(full, task).message,
+            full.text() + "\npath=" + project.native() + "\nfound=StorageFull");
+
   // As when its drive was taken away.
   task.stage = PipelineStage::kMatching;
   ASSERT_TRUE(platform::remove_tree(project));
@@ -59,6 +64,13 @@ TEST(TaskFailure, NamesTheUsersOwnFile) {
             .sentence,
         "This file or folder can't be found: " + project.native());
   }
+}
+
+TEST(TaskFailure, OfARunThatCouldNotBeginNamesTheDamagedFile) {
+  const Error damaged = Error::unparsable("x").about("/a/state.json");
+  EXPECT_EQ(
+      wording::explain(run_failure_error(damaged, {}, {}), wording::Language::kEnglish).sentence,
+      "A file of the project is damaged: /a/state.json");
 }
 
 TEST(TaskFailure, KeepsWhatHelps) {
