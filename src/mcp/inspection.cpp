@@ -85,11 +85,10 @@ ServiceResult<Inspection> inspect(const AgentContext& context, const tasks::Requ
   process::RunContext run = context.caller().context();
   for (const auto& material : found.materials) {
     auto analysis =
-        pipeline::analyze_material(context.engines, material, found.quality, found.policy, run);
+        pipeline::look_at_capture(context.engines, material, found.quality, found.policy, run);
     if (!analysis && is_named(analysis.error(), FailureName::kChangedCaptures))
       return fail("INPUT_CHANGED", "Input changed; inspect it again.");
     found.analyses.push_back(TRY(std::move(analysis)));
-    TRY(pipeline::check_camera_grouping(found.analyses.back(), pipeline::kCameraGroupingPolicy));
   }
   found.identity = TRY(identity_of(found));
   return known.remember(std::move(found));

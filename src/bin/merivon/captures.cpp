@@ -34,14 +34,6 @@ Result<GenerationInputs> named_inputs(const Generate& request) {
   return GenerationInputs{MaterialInputs{TRY(pipeline::classify_input_paths(request.input))}};
 }
 
-Result<MaterialAnalysis> look_at(const MaterialInput& material, const Captures& captures,
-                                 const Console& console) {
-  MaterialAnalysis analysis = TRY(pipeline::analyze_material(
-      console.engines, material, captures.quality, captures.policy, console.run));
-  TRY(pipeline::check_camera_grouping(analysis, pipeline::kCameraGroupingPolicy));
-  return analysis;
-}
-
 void take_findings(MaterialInput& material, const MaterialAnalysis& analysis) {
   material.identity = analysis.identity;
   const auto projection =
@@ -89,11 +81,12 @@ Result<Captures> inspect_captures(const Generate& request, const Console& consol
   for (MaterialInput& material : captures.materials.items) {
     if (request.video_projection != VideoProjection::kAuto)
       material.projection = request.video_projection;
-    const auto looked_at = look_at(material, captures, console);
+    const auto looked_at = pipeline::look_at_capture(console.engines, material, captures.quality,
+                                                     captures.policy, console.run);
     const Path path = pipeline::primary_input_path({MaterialInputs{{material}}});
     if (!looked_at && captures.materials.items.size() > 1 && !looked_at.error().is_cancelled())
-      return fail(looked_at.error().about(path).with_context("path=" + shown(path)));
-    if (!looked_at) return fail(looked_at.error().about(path));
+      return fail(looked_at.error().with_context("path=" + shown(path)));
+    if (!looked_at) return fail(looked_at.error());
     take_findings(material, *looked_at);
     take_answers(material, request);
     captures.analyses.push_back(*looked_at);

@@ -17,10 +17,8 @@ using pipeline::MaterialInput;
 Result<MaterialAnalysis> look_at(const MaterialInput& material, const MaterialsQuestion& question,
                                  const Services& services) {
   process::RunContext run{.cancel = services.closing};
-  auto analysis = TRY(pipeline::analyze_material(services.engines, material, question.quality,
-                                                 question.generation_policy, run));
-  TRY(pipeline::check_camera_grouping(analysis, pipeline::kCameraGroupingPolicy));
-  return analysis;
+  return pipeline::look_at_capture(services.engines, material, question.quality,
+                                   question.generation_policy, run);
 }
 
 // What doesn't depend on a single capture. One that has vanished is refused where it is looked at.
@@ -64,8 +62,7 @@ Result<MaterialsInspection> inspect_material_inputs(Services& services,
   for (const MaterialInput& material : TRY(requested_materials(question))) {
     auto analysis = look_at(material, question, services);
     if (!analysis) {
-      const Path path = pipeline::primary_input_path({pipeline::MaterialInputs{{material}}});
-      found.errors[material.id] = wording::text_with_facts(analysis.error().about(path));
+      found.errors[material.id] = wording::text_with_facts(analysis.error());
       continue;
     }
     found.questions[material.id] = pipeline::capture_questions(*analysis, question.is_added);

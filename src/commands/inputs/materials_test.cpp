@@ -55,7 +55,9 @@ TEST_F(Materials, ThatHaveVanishedLeaveTheOthersUsable) {
 }
 
 TEST_F(Materials, ThatCannotBeUsedAreNamed) {
-  const Path broken = photos / "3.jpg";
+  const Path lonely = program.folder.path() / "lonely", broken = photos / "3.jpg";
+  ASSERT_TRUE(platform::create_folders(lonely));
+  EXPECT_THAT(inspect(folder("a", lonely)), HasSubstr("path=" + lonely.native()));
   ASSERT_TRUE(platform::write_new_file(broken, "not a picture"));
   EXPECT_THAT(inspect(folder("a", photos)),
               HasSubstr(fmt::format(R"(\npath={}\nadvice=请重新复制)", broken.native())));

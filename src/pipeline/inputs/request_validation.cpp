@@ -30,6 +30,11 @@ Result<> check_answers(const MaterialInput& material, const MaterialAnalysis& an
   return {};
 }
 
+// With several captures the user must know which one is meant.
+Error about_capture(const Error& error, const MaterialInput& capture) {
+  return error.about(primary_input_path({MaterialInputs{{capture}}}));
+}
+
 }  // namespace
 
 std::unexpected<Error> unanswered(FailureName question) {
@@ -51,6 +56,20 @@ Result<> check_camera_grouping(const MaterialAnalysis& analysis, std::optional<u
               "。请把每种尺寸的图片放入各自的文件夹，再一起选择。");
 }
 
+Result<MaterialAnalysis> look_at_capture(const engines::EnginePaths& engines,
+                                         const MaterialInput& capture, Quality quality,
+                                         const std::optional<presets::GenerationPolicy>& policy,
+                                         process::RunContext& run) {
+  const auto look = [&]() -> Result<MaterialAnalysis> {
+    MaterialAnalysis found = TRY(analyze_material(engines, capture, quality, policy, run));
+    TRY(check_camera_grouping(found, kCameraGroupingPolicy));
+    return found;
+  };
+  auto found = look();
+  if (!found) return fail(about_capture(found.error(), capture));
+  return found;
+}
+
 Result<> validate_generation_inputs(const engines::EnginePaths& engines,
                                     const GenerationInputs& inputs, const InputRules& rules,
                                     process::RunContext& run) {
@@ -69,9 +88,8 @@ Result<> validate_generation_inputs(const engines::EnginePaths& engines,
     const MaterialAnalysis analysis =
         TRY(analyze_material(engines, material, rules.quality, rules.policy, run));
     TRY(check_camera_grouping(analysis, rules.camera_grouping_policy));
-    // With several captures the user must know which one is asked about.
     if (const auto checked = check_answers(material, analysis); !checked)
-      return fail(checked.error().about(primary_input_path({MaterialInputs{{material}}})));
+      return fail(about_capture(checked.error(), material));
   }
   return {};
 }

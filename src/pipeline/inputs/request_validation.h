@@ -26,6 +26,12 @@ std::unexpected<Error> unanswered(FailureName question);
 // Whether the policy can give the photos to cameras. Refuses differing sizes.
 Result<> check_camera_grouping(const MaterialAnalysis& analysis, std::optional<uint32_t> policy);
 
+// Before somebody makes a model of it. The refusal of one that can't be used names it.
+Result<MaterialAnalysis> look_at_capture(const engines::EnginePaths& engines,
+                                         const MaterialInput& capture, Quality quality,
+                                         const std::optional<presets::GenerationPolicy>& policy,
+                                         process::RunContext& run);
+
 // Looks at every capture. Fails with "INPUT_CHANGED: ..." when one is not the one that was
 // inspected, and with "CONFIRMATION_REQUIRED" where the user still has to agree; the context then
 // names the question: "small_images", "image_order" or "input_projection".
