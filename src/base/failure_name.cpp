@@ -16,6 +16,8 @@ std::optional<FailureName> name_by_kind(const Error& error) {
       return FailureName::kUnusableFile;
     case Error::Kind::kEngineMissing:
       return FailureName::kMissingEngine;
+    case Error::Kind::kEngineStart:
+      return FailureName::kBrokenEngine;
     case Error::Kind::kUnparsableOutput:
       // Nearly all that is read in this way is the program's own.
       if (error.context_value("ffprobe_output")) return std::nullopt;

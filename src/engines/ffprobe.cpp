@@ -110,7 +110,8 @@ bool has_alpha(std::string_view pixel_format) {
 Error failed_run(const process::EngineProcessOutput& output, const Path& ffprobe) {
   const std::string tail = process_output_tail(output);
   if (output.termination.exit_code == kNotRunnable)
-    return Error::engine_start(shown(ffprobe), "缺少运行所需的共享库（退出码 127）\n" + tail);
+    return Error::engine_start(shown(ffprobe), "缺少运行所需的共享库（退出码 127）\n" + tail)
+        .about(ffprobe);
   return named(
       FailureName::kUnreadableVideo,
       Error::message(fmt::format("FFprobe 视频分析失败，退出码 {}，引擎 {}\n{}",

@@ -229,7 +229,8 @@ Result<EngineProcessOutput> run_engine_process(const EngineProcessRequest& reque
     if (log) log->close_early(ended.error(), elapsed_ms());
     // Only a program that could not be started has a number of the system and no process.
     if (ended.error().os_error())
-      return fail(Error::engine_start(shown(request.executable), ended.error().detail()));
+      return fail(Error::engine_start(shown(request.executable), ended.error().detail())
+                      .about(request.executable));
     if (ended.error().io_kind() == IoKind::kTimedOut)
       return fail(Error::engine_timeout(shown(request.executable), *request.time_limit));
     return fail(ended.error());

@@ -90,7 +90,8 @@ const std::vector<Explanation>& explanations() {
        "final.ply 已被另一个模型替换，它会保持不变",
        "请把它移到别处，然后再试一次。",
        {kShowFolder, kContinue}},
-      {{kDamagedEdits, kLostImport, kExportRuns}, "", "", {}},
+      {{kDamagedEdits}, "保存的编辑已损坏，或不属于这个模型", "重置编辑后，模型会恢复原样。", {}},
+      {{kLostImport, kExportRuns}, "", "", {}},
       {{kDatabaseInUse},
        "另一个程序正在使用项目的数据库",
        "请关闭那个程序，然后再试一次。",
@@ -201,6 +202,7 @@ const std::vector<Explanation>& explanations() {
        "请更新显卡驱动，然后在设置中重新检查。",
        {kSettings}},
       {{kMissingEngine}, "缺少处理引擎", "请重新安装程序，或在设置中检查引擎。", {kSettings}},
+      {{kBrokenEngine}, "处理引擎无法启动", "请重新安装程序，或在设置中检查引擎。", {kSettings}},
 
       // The way to the model
       {{kKilledEngine},

@@ -129,6 +129,10 @@ TEST(Failure, SaysWhatWhichFileAndWhatNext) {
        "The graphics card ran out of memory.\nClose other programs that use it, then try again, or "
        "choose a lower quality.",
        "显卡内存不足。\n请关闭使用显卡的其他程序，然后再试一次，或者降低质量。"},
+      {Error::engine_start("Brush", "没有响应").about("/engines/brush_app"),
+       "A processing engine can't be started: /engines/brush_app\nInstall the program again, or "
+       "check the engines in the settings.",
+       "处理引擎无法启动：/engines/brush_app\n请重新安装程序，或在设置中检查引擎。"},
       // What has no explanation of its own is at least in the right language.
       {Error::message("项目模型路径无效").about("/a"),
        "The project names a model outside its own folder: /a", "项目模型路径无效：/a"},
@@ -152,9 +156,8 @@ TEST(Failure, EveryNameHasAnExplanation) {
   for (const std::string_view name : enum_names(FailureName())) {
     const StoredFailure kept{.code = "", .message = fmt::format("x\nfound={}", name)};
     const Failure told = explain(kept, kEnglish);
-    const bool only_recognised = name == "damaged_edits" || name == "lost_import" ||
-                                 name == "export_runs" || name == "unusable_captures" ||
-                                 name == "unusable_photos";
+    const bool only_recognised = name == "lost_import" || name == "export_runs" ||
+                                 name == "unusable_captures" || name == "unusable_photos";
     EXPECT_EQ(told.sentence == "x.", only_recognised) << name;
   }
 }
@@ -180,6 +183,10 @@ TEST(Failure, CanBeCarriedToPages) {
       R"("nextStep":"Change the permissions in the file manager, or choose another folder, then try again.",)"
       R"("actions":["showFolder","continue"],"file":"/models",)"
       R"("details":"A file could not be read or written: Permission denied"})");
+  const Error broken =
+      Error::engine_start("Brush", "KestranoBrush CLI 参数检查失败，缺失参数：--x");
+  EXPECT_EQ(explain(broken, kEnglish).details,
+            "A processing engine can't be started: Brush (The trainer lacks these options: --x)");
   // The sentence is all that there is.
   EXPECT_EQ(explain(StoredFailure{"", "外部进程执行失败：任务不存在\npath=/a"}, kEnglish).details,
             "");

@@ -38,7 +38,7 @@ Result<ColmapAccelerationStatus> check_engines(const engines::EnginePaths& paths
     if (!check.exists)
       return fail(Error::of(Error::Kind::kEngineMissing, std::string(name))
                       .with_context("path=" + shown(check.path)));
-    if (!check.can_start) return fail(Error::engine_start(name, check.detail));
+    if (!check.can_start) return fail(Error::engine_start(name, check.detail).about(check.path));
   }
   for (const EngineCheck& check : checks)
     if (check.acceleration) return *check.acceleration;
