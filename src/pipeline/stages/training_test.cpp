@@ -125,7 +125,7 @@ TEST_F(TrainingStage, ACardThatFailsStillMakesAModel) {
   EXPECT_FALSE(platform::path_exists(folder / "fault"));
   EXPECT_TRUE(run.state.brush_training.oom_retry_used);
   const auto log = [&](const char* name) {
-    return *platform::read_file(run.paths.logs_dir / name);
+    return platform::read_file(run.paths.logs_dir / name).value_or("");
   };
   EXPECT_THAT(log("brush.log"), HasSubstr("VK_ERROR_OUT_OF_DEVICE_MEMORY"));
   EXPECT_THAT(log("brush-retry.log"), HasSubstr("device_type: Cpu"));
