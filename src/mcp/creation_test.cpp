@@ -2,6 +2,7 @@
 
 #include "mcp/test_agent.h"
 #include "media/pictures/picture_fixtures.h"
+#include "pipeline/publication/test_source.h"
 
 namespace torvane::mcp {
 namespace {
@@ -61,6 +62,16 @@ TEST_F(Creation, AsksWhatOnlyTheUserKnows) {
   EXPECT_EQ(answer.at("/plan/plan/estimatedFrames")->number(), 29);
   EXPECT_THAT(*answer.at("/plan/estimate/basis")->string(),
               testing::StartsWith("Told from 29 pictures"));
+}
+
+TEST_F(Creation, LooksAtWhatJoinsAProject) {
+  const pipeline::TestSource source(folder / "source");
+  const Value found =
+      use("inspect_reshoot_input", Object{{"source_project_id", source.paths.id.text()},
+                                          {"input_path", add_photos(2).native()},
+                                          {"quality", "fast"}});
+  ASSERT_TRUE(found.find("input")) << *json::compact_text(found);
+  EXPECT_THAT(*found.at("/input/estimate/basis")->string(), testing::StartsWith("Told from "));
 }
 
 TEST_F(Creation, ReadsOnlyWhatTheUserHasOpened) {

@@ -24,10 +24,20 @@ bool names_place(const std::string& member) {
   return std::ranges::any_of(kPlaces, [&](std::string_view end) { return name.ends_with(end); });
 }
 
+// The program's own files, which its sentences name without their folder.
+constexpr std::string_view kOwnFiles[] = {"project.json", "final.ply", "database.db"};
+
 // Whether a path begins behind these words.
 bool can_begin_path(std::string_view before) {
   return before.empty() || std::string_view(" \n\t\"'`([{<=:;,|").contains(before.back()) ||
          before.ends_with("：");
+}
+
+// How much of the text's beginning names one of the program's own files.
+size_t own_file_length(std::string_view text) {
+  const auto own = std::ranges::find_if(
+      kOwnFiles, [&](std::string_view name) { return text.starts_with(name); });
+  return own == std::end(kOwnFiles) ? 0 : own->size();
 }
 
 // The text begins with a path in one of the folders.
@@ -42,9 +52,18 @@ bool is_readable(std::string_view text, const std::vector<Path>& folders) {
 // Without what is private. The agent knows the paths in these folders.
 std::string redacted(std::string_view text, const std::vector<Path>& folders) {
   std::string told;
+  const auto begins_file = [&](size_t at) {
+    return (text[at] == '/' || own_file_length(text.substr(at)) > 0) &&
+           can_begin_path(text.substr(0, at));
+  };
   while (!text.empty()) {
+    if (const size_t own = own_file_length(text)) {
+      told += text.substr(0, own);
+      text.remove_prefix(own);
+      continue;
+    }
     size_t end = 1;
-    while (end < text.size() && !(text[end] == '/' && can_begin_path(text.substr(0, end)))) ++end;
+    while (end < text.size() && !begins_file(end)) ++end;
     const std::string_view part = text.substr(0, end);
     text.remove_prefix(end);
     if (is_readable(part, folders)) {

@@ -36,12 +36,16 @@ Result<Value> value_without_preview(const T& analysis) {
   return value;
 }
 
+void put_into_english(pipeline::RuntimeEstimate& estimate) {
+  estimate.basis = wording::translated(estimate.basis, wording::Language::kEnglish);
+}
+
 Result<Value> estimate(const Inspection& found, const process::GpuDeviceList& cards) {
   const auto settings = TRY(project::load_app_settings()).hardware;
   auto estimate = pipeline::estimate_materials_generation_time(
       found.materials, found.analyses, found.quality, project::default_card(settings, cards),
       found.project ? found.project->source_image_count : 0);
-  if (estimate) estimate->basis = wording::translated(estimate->basis, wording::Language::kEnglish);
+  if (estimate) put_into_english(*estimate);
   return json::to_value(estimate);
 }
 
@@ -120,7 +124,7 @@ ServiceResult<Value> inspect_reshoot_input(const AgentContext& context,
   const auto settings = TRY(project::load_app_settings()).hardware;
   const bool images = !found.analyses[0].video;
   process::RunContext run = context.caller().context();
-  const auto probe = TRY(pipeline::analyze_reshoot_materials(
+  auto probe = TRY(pipeline::analyze_reshoot_materials(
       context.engines,
       {.source_project_id = request.source_project_id,
        .path = pipeline::primary_input_path({pipeline::MaterialInputs{found.materials}}),
@@ -129,6 +133,7 @@ ServiceResult<Value> inspect_reshoot_input(const AgentContext& context,
        .policy = found.policy,
        .card = project::default_card(settings, cards)},
       run));
+  put_into_english(probe.estimate);
   Value input = TRY(value_without_preview(probe));
   input.set(images ? "duration" : "imageCount", nullptr);
   Value answer = Object{{"input", std::move(input)}};

@@ -80,6 +80,10 @@ TEST_F(Protocol, TellsFailuresWithoutWhatIsPrivate) {
   error.message = fmt::format("{0}/a b.jpg {0} {0}2/c.jpg：/etc/hosts {0}/d: file:///b", own);
   EXPECT_EQ(*describe_failure(context, error).find("message")->string(),
             fmt::format("{0}/a b.jpg {0} [REDACTED][REDACTED] {0}/d: file:[REDACTED]", own));
+  // Sentences name the program's own files.
+  error.message = "the project.json in /home/ann/x, not garden.json";
+  EXPECT_EQ(*describe_failure(context, error).find("message"),
+            Value("the project.json in [REDACTED] not [REDACTED]"));
 }
 
 TEST_F(Protocol, RefusesWrongArguments) {
