@@ -60,7 +60,7 @@ TEST_F(InputPaths, SelectedMaterialIsScreened) {
       {{"photos", "clip.MOV", "a.jpg", "b.jpeg"}, ""},
       {{"a.jpg"}, kUnsupported},
       {{"clip.MOV", "a.jpg"}, kUnsupported},
-      {{"one"}, kUnsupported},
+      {{"one"}, kUnsupported + std::string("\nfound=too_few_pictures")},
       {{"clip.mkv"}, kUnsupported},
       {{"photos", "beside"}, kColmap},
       {{"project"}, kColmap},

@@ -1,5 +1,6 @@
 #include "pipeline/inputs/material_screening.h"
 
+#include "base/failure_name.h"
 #include "base/text.h"
 #include "media/accepted_files.h"
 #include "media/pictures/picture_advice.h"
@@ -75,20 +76,22 @@ Result<> screen_material_paths(const std::vector<Path>& paths) {
   for (const Path& path : paths)
     if (TRY(probe_colmap_data(path))) return fail(Error::of(Error::Kind::kColmapDisabled));
 
-  const auto unsupported = [](const Path& path, std::string_view advice = "") {
-    return fail(Error::of(Error::Kind::kUnsupportedInput).about(path).with_advice(advice));
+  const auto unsupported = [](const Path& path) {
+    return Error::of(Error::Kind::kUnsupportedInput).about(path);
   };
   std::vector<Path> single_pictures;
   for (const Path& path : paths) {
     if (TRY(platform::file_status(path)).is_folder()) {
-      if (!TRY(has_two_pictures(path))) return unsupported(path, media::advice_for_folder(path));
+      if (!TRY(has_two_pictures(path)))
+        return fail(named(FailureName::kTooFewPictures,
+                          unsupported(path).with_advice(media::advice_for_folder(path))));
     } else if (media::is_supported_image_file(path)) {
       single_pictures.push_back(path);
     } else if (!media::is_supported_video_file(path)) {
-      return unsupported(path);
+      return fail(unsupported(path));
     }
   }
-  if (single_pictures.size() == 1) return unsupported(single_pictures.front());
+  if (single_pictures.size() == 1) return fail(unsupported(single_pictures.front()));
   return {};
 }
 
