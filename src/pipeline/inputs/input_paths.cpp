@@ -114,7 +114,7 @@ Result<> find_colmap_model_in_inputs(const GenerationInputs& inputs) {
     if (has_one_picture(item))
       return fail(Error::of(Error::Kind::kUnsupportedInput)
                       .about(primary_input_path({MaterialInputs{{item}}}))
-                      .with_advice("一张图片不够。"));
+                      .with_advice(kOnePictureAdvice));
   for (const MaterialInput& item : materials->items)
     for (const Path& path : given_paths(item.source))
       if (TRY_CONTEXT(probe_colmap_data(path), "path=" + shown(path)))

@@ -58,9 +58,9 @@ TEST_F(InputPaths, SelectedMaterialIsScreened) {
   } cases[] = {
       {{"photos"}, ""},
       {{"photos", "clip.MOV", "a.jpg", "b.jpeg"}, ""},
-      {{"a.jpg"}, kUnsupported},
-      {{"clip.MOV", "a.jpg"}, kUnsupported},
-      {{"one"}, kUnsupported + std::string("\nfound=too_few_pictures")},
+      {{"a.jpg"}, std::string(kUnsupported) + "\n一张图片不够。"},
+      {{"clip.MOV", "a.jpg"}, std::string(kUnsupported) + "\n一张图片不够。"},
+      {{"one"}, std::string(kUnsupported) + "\nfound=too_few_pictures"},
       {{"clip.mkv"}, kUnsupported},
       {{"photos", "beside"}, kColmap},
       {{"project"}, kColmap},

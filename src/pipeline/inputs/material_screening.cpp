@@ -91,7 +91,8 @@ Result<> screen_material_paths(const std::vector<Path>& paths) {
       return fail(unsupported(path));
     }
   }
-  if (single_pictures.size() == 1) return fail(unsupported(single_pictures.front()));
+  if (single_pictures.size() == 1)
+    return fail(unsupported(single_pictures.front()).with_advice(kOnePictureAdvice));
   return {};
 }
 
