@@ -233,6 +233,20 @@ test('a model is placed by numbers and by its handles', () =>
     expect([transform.position[0], transform.rotation[1]]).toEqual([0, 30]);
   }));
 
+test('a video shows the model without what is selected', () =>
+  with_model(async (page) => {
+    const places = Array.from({ length: 200 }, (_, i): [number, number] => [((i % 20) + 0.5) / 20, (Math.floor(i / 20) + 0.5) / 10]);
+    const has_blue = async () => (await colours(page, places)).some(blue);
+    await expect.poll(has_blue).toBe(true);
+    await page.keyboard.press('Control+i');
+    await expect.poll(has_blue).toBe(false);
+    await page.keyboard.press('Control+e');
+    await page.getByRole('button', { name: 'Video' }).click();
+    await expect.poll(has_blue).toBe(true);
+    await page.getByRole('button', { name: 'Cancel' }).click();
+    await expect.poll(has_blue).toBe(false);
+  }));
+
 test('an open menu and a question have the keys for themselves', () =>
   with_model(async (page) => {
     const select = page.getByRole('button', { name: 'Select', exact: true });

@@ -188,8 +188,8 @@ export class OpenModel {
 
   // As much of the canvas as fits into the list's shape.
   private take_picture() {
-    // A canvas that has left the window has no size any more.
-    if (this.closed || this.before) return;
+    // A canvas that has left the window has no size any more. What is selected is soon forgotten.
+    if (this.closed || this.before || this.selected_count) return;
     const { canvas } = this.stage;
     const { width, height } = this.picture;
     const scale = Math.max(width / canvas.width, height / canvas.height);
