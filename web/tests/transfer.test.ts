@@ -57,6 +57,14 @@ test('nobody is offered to cancel the copy of the original, which the program ma
     await page.getByRole('button', { name: 'Show in folder' }).waitFor();
   }));
 
+test('the menu beside it opens over what can be shared', () =>
+  sharing(async (page) => {
+    await page.getByRole('button', { name: 'Web page' }).waitFor();
+    await page.getByRole('button', { name: 'More' }).click();
+    await page.getByRole('menuitem', { name: 'Details' }).click({ timeout: 3000 });
+    await page.getByRole('dialog').waitFor();
+  }));
+
 test('another model opens when the export has ended', () =>
   sharing(async (page) => {
     await page.getByRole('button', { name: 'Video' }).click();
