@@ -109,16 +109,20 @@ void tell(Value& failure, const Words& in_words) {
 
 Value describe_failure(const AgentContext& context, const ServiceError& error) {
   Value failure = json::refusal_to_value(error);
+  std::vector<Path> folders = context.input_roots;
+  if (error.task_id)
+    if (const auto task = context.tasks.find(*error.task_id); task && task->project_path)
+      folders.push_back(*task->project_path);
   // What has no cause was said to the agent itself, and is more exact than its code.
   tell(failure, [&](Language language) {
     const std::string text = error.cause ? wording::explain(error, language).text()
                                          : wording::translated(error.message, language);
     // That one is about the agent's own words.
-    return error.code == "INVALID_ARGUMENT" ? text : redacted(text, context.input_roots);
+    return error.code == "INVALID_ARGUMENT" ? text : redacted(text, folders);
   });
   for (const char* id : {"task_id", "run_id"})
     if (failure.find(id)->is_null()) failure.erase(id);
-  if (Value* details = failure.find("details")) redact_words(*details, context.input_roots);
+  if (Value* details = failure.find("details")) redact_words(*details, folders);
   if (error.code == "PATH_NOT_AUTHORIZED" || error.code == "INVALID_PATH") {
     json::Array folders;
     for (const Path& root : context.input_roots) folders.emplace_back(shown(root));

@@ -2,6 +2,7 @@
 
 #include "mcp/task_view.h"
 #include "mcp/test_agent.h"
+#include "project/document.h"
 
 namespace torvane::mcp {
 namespace {
@@ -39,7 +40,11 @@ TEST_F(TaskTools, RunATaskAndTellOfIt) {
 
 class FailingRun : public Agent {
  protected:
-  FailingRun() : Agent([](const auto&, auto&) { return fail("COLMAP: no overlap"); }) {}
+  FailingRun()
+      : Agent([](const auto& order, auto& run) -> Result<pipeline::PipelineResult> {
+          TRY(tasks::road(order, run));
+          return fail("COLMAP: no overlap");
+        }) {}
 };
 
 TEST_F(FailingRun, TellsBesideItsLogsWhatWasWrong) {
@@ -50,6 +55,19 @@ TEST_F(FailingRun, TellsBesideItsLogsWhatWasWrong) {
   ASSERT_TRUE(status.at("/error/message")) << *json::compact_text(status);
   ASSERT_TRUE(logs.find("error")) << *json::compact_text(logs);
   EXPECT_EQ(*logs.find("error"), *status.find("error"));
+}
+
+TEST_F(FailingRun, NamesADamagedFile) {
+  const Uuid id = add_task(add_video());
+  use("start_task", Object{{"task_id", id.text()}});
+  tasks.wait_until_idle();
+  const auto task = tasks.find(id);
+  ASSERT_TRUE(task && task->project_path && task->run_id);
+  const Path state = *task->project_path / "state.json";
+  EXPECT_TRUE(project::write_project_json_atomically(state, "{"));
+  const Value refused =
+      use("resume_task", Object{{"task_id", id.text()}, {"expected_run_id", task->run_id->text()}});
+  EXPECT_THAT(*refused.at("/error/message")->string(), testing::HasSubstr(state.native()));
 }
 
 TEST_F(TaskTools, ReadOnlyWhatTheUserHasOpened) {
