@@ -78,8 +78,8 @@ Result<bool> verify_project_output(const Path& project, const project::ProjectMe
   // Without a record of any publication the project may have been finished before there were any.
   const auto transaction = load_publication_transaction(project);
   if (!transaction || *transaction) return false;
-  const auto state = load_pipeline_state(project::build_project_paths(metadata.id, project));
-  return state && state->stage == PipelineStage::kCompleted && state->brush_complete &&
+  const auto state = TRY(load_pipeline_state(project::build_project_paths(metadata.id, project)));
+  return state.stage == PipelineStage::kCompleted && state.brush_complete &&
          project::model_agrees_with_record(project, metadata);
 }
 

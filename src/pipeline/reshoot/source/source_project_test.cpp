@@ -76,6 +76,12 @@ TEST_F(ReshootSource, EachDamageHasItsSentence) {
        unfinished},
       {"another final.ply", [](Project p) { p.write(p.paths.root / "final.ply", "ply"); },
        unfinished},
+      {"finished before there were publications, and damaged since",
+       [](Project p) {
+         EXPECT_TRUE(platform::remove_tree(p.paths.root / "work/publish-transaction.json"));
+         p.write(p.paths.state_file, "{");
+       },
+       "无法解析引擎输出", "state.json"},
       {"an imported model",
        [](Project p) {
          ASSERT_TRUE(project::update_project_metadata(
