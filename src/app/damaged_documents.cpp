@@ -1,6 +1,7 @@
 #include "app/damaged_documents.h"
 
 #include "app/wording.h"
+#include "pipeline/project_list/project_summary.h"
 #include "platform/files.h"
 #include "project/app_settings.h"
 #include "project/catalog.h"
@@ -41,6 +42,9 @@ std::vector<std::string> set_aside_damaged_documents(const Path& folder,
         "生成记录无法读取，已有模型不受影响。原文件保留为：");
   check(services.agent_exports.status(), "mcp-exports.json",
         "代理的导出记录无法读取，已导出的文件不受影响。原文件保留为：");
+  for (const Path& file : pipeline::find_damaged_projects().value_or(std::vector<Path>()))
+    told.push_back(in_words(fmt::format(
+        "有一个模型不在列表中，因为它的一个文件已损坏。请从备份中恢复：{}", shown(file))));
   return told;
 }
 

@@ -99,4 +99,14 @@ Result<ProjectOverview> build_project_overview() {
   return overview;
 }
 
+Result<std::vector<Path>> find_damaged_projects() {
+  std::vector<Path> damaged;
+  for (const auto& [id, folder] : TRY(project::load_project_index())) {
+    const auto metadata = project::read_verified_metadata(folder, id);
+    if (!metadata && metadata.error().kind() == Error::Kind::kUnparsableOutput)
+      damaged.push_back(project::build_project_paths(id, folder).project_file);
+  }
+  return damaged;
+}
+
 }  // namespace torvane::pipeline

@@ -54,5 +54,7 @@ struct ProjectOverview {
 // All projects of the catalog that can be read. Projects found in the projects root that the
 // catalog doesn't know, or knows in another place that is gone, join it.
 Result<ProjectOverview> build_project_overview();
+// What keeps projects of the catalog out of it: each project.json that is damaged.
+Result<std::vector<Path>> find_damaged_projects();
 
 }  // namespace torvane::pipeline
