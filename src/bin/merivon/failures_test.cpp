@@ -3,6 +3,9 @@
 #include "bin/merivon/run_merivon.h"
 #include "engines/scripted_engines.h"
 #include "media/pictures/picture_fixtures.h"
+#include "pipeline/publication/test_source.h"
+#include "project/app_settings.h"
+#include "project/catalog.h"
 
 namespace torvane {
 namespace {
@@ -186,6 +189,22 @@ TEST_F(Failures, SayWhatWhichFileAndWhatNext) {
                           {{"LC_ALL", "en_GB.UTF-8"}})
                   .errors,
               testing::HasSubstr("No such file or directory\npath="));
+}
+
+TEST_F(Failures, AProjectThatWasCopiedHereIsFound) {
+  make_photos("later", 30);
+  const pipeline::TestSource source(folder);
+  EXPECT_TRUE(project::update_app_settings([&](project::AppSettings& settings) {
+    settings.projects_root = source.paths.root.parent_path();
+    return true;
+  }));
+  EXPECT_TRUE(project::update_project_index([](auto& entries) {
+    entries.clear();
+    return true;
+  }));
+  const std::string add = "generate later --camera-relation same --source-project ";
+  EXPECT_THAT(shown_in_terminal(add + source.paths.id.text(), "en_GB.UTF-8"),
+              testing::StartsWith("What is the current model like?"));
 }
 
 }  // namespace

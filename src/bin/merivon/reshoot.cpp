@@ -2,6 +2,7 @@
 
 #include "base/failure_name.h"
 #include "base/text.h"
+#include "pipeline/project_list/project_summary.h"
 #include "pipeline/reshoot/source/new_project.h"
 #include "project/project_documents.h"
 #include "wording/dictionary.h"
@@ -43,6 +44,8 @@ Result<Reshoot> prepare_reshoot(const Generate& request, const Captures& capture
                            "ordinary source"));
   console.run.report({.message = "Looking at the finished project"});
   const Uuid& id = *request.source_project;
+  // One that was copied into the projects root joins the catalog when that is looked through.
+  if (!project::load_indexed_project(id)) TRY(pipeline::build_project_overview());
   auto source = pipeline::validate_reshoot_source_snapshot(id, console.run.cancel);
   if (!source)
     return fail(about_project(source.error(), id).with_context("source project " + id.text()));
