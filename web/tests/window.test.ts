@@ -93,6 +93,15 @@ test('a refused setting says why where it stands, and what really holds is shown
     await page.getByText('/home/ann/Documents/Torvane').first().waitFor();
   }));
 
+test('a missing engine is told once, and nobody is led to where they are', () =>
+  with_window({ scene: 'no_trainer' }, async (page) => {
+    await page.getByRole('button', { name: 'Settings' }).click();
+    await page.getByText("Brush can't be used").waitFor();
+    await page.getByRole('alert').getByText('Install the program again').waitFor();
+    expect(await page.getByRole('alert').count()).toBe(1);
+    expect(await page.getByRole('alert').getByRole('button', { name: 'Settings' }).count()).toBe(0);
+  }));
+
 test('what the program refuses is taken back, and quick changes are all kept', () =>
   with_window({}, async (page) => {
     await page.getByRole('button', { name: 'Settings' }).click();

@@ -35,6 +35,11 @@ const known: Record<string, Words> = {
     en: ['Another model is being made.', 'Wait until it is done, then start.'],
     actions: ['showRunning'],
   },
+  missing_engine: {
+    zh: ['缺少处理引擎。', '请重新安装程序，或在设置中检查引擎。'],
+    en: ['A processing engine is missing.', 'Install the program again, or check the engines in the settings.'],
+    actions: ['settings'],
+  },
   'No space left on device': {
     zh: ['磁盘已满。', '请腾出一些空间，然后再试一次。'],
     en: ['The disk is full.', 'Free some space, then try again.'],

@@ -185,6 +185,13 @@ export const scenes: Record<string, () => void> = {
   no_engine() {
     world.engines[2] = engine('colmap', { exists: false, canStart: false, detail: '未找到 /usr/lib/torvane/engines/colmap' });
   },
+  no_trainer() {
+    const detail = '未找到 /usr/lib/torvane/engines/brush';
+    world.engines[3] = engine('brush', { exists: false, canStart: false, detail });
+    answers.get_gpu_settings = () => {
+      throw `${detail}\nfound=missing_engine`;
+    };
+  },
   bad_captures() {
     const names = ['courtyard-walk.mp4', 'broken.mp4', 'mixed-sizes', 'notes.txt', 'few-photos', 'insta.mp4'];
     world.chosen = names.map((name) => `/home/ann/${name}`);
