@@ -3,6 +3,7 @@
 #include "mcp/task_view.h"
 #include "mcp/test_agent.h"
 #include "project/document.h"
+#include "tasks/generation_lock.h"
 
 namespace torvane::mcp {
 namespace {
@@ -75,6 +76,16 @@ TEST_F(TaskTools, ReadOnlyWhatTheUserHasOpened) {
   EXPECT_TRUE(platform::write_new_file(video, "x"));
   const Uuid id = add_task(video);
   EXPECT_EQ(refusal("start_task", *json::compact_text(with_task(id))), "PATH_NOT_AUTHORIZED");
+}
+
+TEST_F(TaskTools, SayThatAnotherProgramGenerates) {
+  const Value task = with_task(add_task(add_video()));
+  const auto lock = tasks::take_generation_lock(folder / "application/generation.lock");
+  ASSERT_TRUE(lock);
+  const Value refused = use("start_task", task);
+  EXPECT_EQ(*refused.at("/error/code"), Value("TASK_BUSY"));
+  EXPECT_THAT(*refused.at("/error/message")->string(),
+              testing::StartsWith("Another model is being made"));
 }
 
 TEST_F(TaskTools, ListPageByPage) {

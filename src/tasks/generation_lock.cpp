@@ -1,5 +1,6 @@
 #include "tasks/generation_lock.h"
 
+#include "base/failure_name.h"
 #include "platform/files.h"
 
 namespace torvane::tasks {
@@ -9,7 +10,9 @@ ServiceResult<platform::FileLock> take_generation_lock(const Path& path) {
   auto lock = platform::FileLock::take(path, platform::LockWait::kNo);
   if (lock) return *std::move(lock);
   if (lock.error().io_kind() != IoKind::kWouldBlock) return std::unexpected(lock.error());
-  return fail("TASK_BUSY", "Generation execution is locked: " + lock.error().detail());
+  return fail("TASK_BUSY",
+              named(FailureName::kGenerationRuns,
+                    Error::message("Generation execution is locked: " + lock.error().detail())));
 }
 
 }  // namespace torvane::tasks
