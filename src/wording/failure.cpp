@@ -367,7 +367,8 @@ bool is_about_document(const Facts& facts) {
 // The program's own, beside all projects.
 bool holds_records(const Path& document) {
   const std::string name = document.filename().native();
-  return name == "settings.json" || name == "project-index.json" || name == "tasks.json";
+  return name == "settings.json" || name == "project-index.json" || name == "tasks.json" ||
+         name == "mcp-exports.json" || document.parent_path().filename() == "phone-link";
 }
 
 // What the message says beside the file and the failure's name, which the sentence has told

@@ -111,6 +111,11 @@ TEST(Failure, SaysWhatWhichFileAndWhatNext) {
       {Error::io(EROFS, "/a/.extraction-0b5ad3f4-7e8e-4f4e-8b5c-0d2f0c9d8e11/frames/1.jpg"),
        "This disk can only be read: /a\nChoose a folder on another disk.",
        "这个磁盘只能读取：/a\n请选择另一个磁盘上的文件夹。"},
+      {Error::unparsable("missing field `a`").about("/a/phone-link/state.json"),
+       "One of the program's own files is damaged: /a/phone-link/state.json\nMove it somewhere "
+       "else, then try again. Your models stay as they are.",
+       "程序自己的一个文件已损坏：/a/phone-link/"
+       "state.json\n请把它移到别处，然后再试一次。已有的模型不受影响。"},
       {Error::unparsable("missing field `a`").about("/a/.cli-task-records/tasks.json"),
        "One of the program's own files is damaged: /a/.cli-task-records/tasks.json\nMove it "
        "somewhere else, "
