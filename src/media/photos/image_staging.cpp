@@ -205,6 +205,7 @@ Result<> leave_out_damaged_photos(ImageSequence& photos, const process::RunConte
                   .unit = "images"});
     return {};
   };
+  run.report({.stage = PipelineStage::kExtractingFrames, .message = "正在检查图片"});
   TRY(parallel_for(images.size(), run.cancel, check, kDecodingThreads));
 
   std::vector<std::string> damaged;

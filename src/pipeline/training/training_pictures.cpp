@@ -22,6 +22,9 @@ Result<> place_pictures(const Run& run, const Path& folder, const ColmapSparseMo
   std::unordered_map<uint32_t, const ColmapCameraRecord*> cameras;
   for (const ColmapCameraRecord& camera : model.cameras) cameras.emplace(camera.camera_id, &camera);
   const Path images = run.dataset() / "images";
+  run.context.report({.stage = PipelineStage::kTrainingSplats,
+                      .substage = "trainingPreparation",
+                      .message = "正在准备训练图片"});
   uint64_t done = 0;
   for (const ColmapImage& image : model.images) {
     TRY(run.cancel().check());
