@@ -30,17 +30,7 @@ Result<> check_answers(const MaterialInput& material, const MaterialAnalysis& an
   return {};
 }
 
-// With several captures the user must know which one is meant.
-Error about_capture(const Error& error, const MaterialInput& capture) {
-  return error.about(primary_input_path({MaterialInputs{{capture}}}));
-}
-
-}  // namespace
-
-std::unexpected<Error> unanswered(FailureName question) {
-  return fail(question, "CONFIRMATION_REQUIRED");
-}
-
+// Whether the policy can give the photos to cameras.
 Result<> check_camera_grouping(const MaterialAnalysis& analysis, std::optional<uint32_t> policy) {
   if (!policy || analysis.dimensions.size() < 2) return {};
   const auto [width, height] = analysis.dimensions[0];
@@ -56,13 +46,25 @@ Result<> check_camera_grouping(const MaterialAnalysis& analysis, std::optional<u
               "。请把每种尺寸的图片放入各自的文件夹，再一起选择。");
 }
 
+// With several captures the user must know which one is meant.
+Error about_capture(const Error& error, const MaterialInput& capture) {
+  return error.about(primary_input_path({MaterialInputs{{capture}}}));
+}
+
+}  // namespace
+
+std::unexpected<Error> unanswered(FailureName question) {
+  return fail(question, "CONFIRMATION_REQUIRED");
+}
+
 Result<MaterialAnalysis> look_at_capture(const engines::EnginePaths& engines,
                                          const MaterialInput& capture, Quality quality,
                                          const std::optional<presets::GenerationPolicy>& policy,
-                                         process::RunContext& run) {
+                                         process::RunContext& run,
+                                         std::optional<uint32_t> grouping_policy) {
   const auto look = [&]() -> Result<MaterialAnalysis> {
     MaterialAnalysis found = TRY(analyze_material(engines, capture, quality, policy, run));
-    TRY(check_camera_grouping(found, kCameraGroupingPolicy));
+    TRY(check_camera_grouping(found, grouping_policy));
     return found;
   };
   auto found = look();
@@ -85,9 +87,8 @@ Result<> validate_generation_inputs(const engines::EnginePaths& engines,
                 .unit = "captures"});
     if (material.frame_removal_fps && !is_video(material))
       return fail("Frame removal FPS is supported only for video inputs");
-    const MaterialAnalysis analysis =
-        TRY(analyze_material(engines, material, rules.quality, rules.policy, run));
-    TRY(check_camera_grouping(analysis, rules.camera_grouping_policy));
+    const MaterialAnalysis analysis = TRY(look_at_capture(
+        engines, material, rules.quality, rules.policy, run, rules.camera_grouping_policy));
     if (const auto checked = check_answers(material, analysis); !checked)
       return fail(about_capture(checked.error(), material));
   }

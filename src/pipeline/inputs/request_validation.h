@@ -23,14 +23,12 @@ struct InputRules {
 // "CONFIRMATION_REQUIRED", with the question for whoever asks the user.
 std::unexpected<Error> unanswered(FailureName question);
 
-// Whether the policy can give the photos to cameras. Refuses differing sizes.
-Result<> check_camera_grouping(const MaterialAnalysis& analysis, std::optional<uint32_t> policy);
-
-// Before somebody makes a model of it. The refusal of one that can't be used names it.
-Result<MaterialAnalysis> look_at_capture(const engines::EnginePaths& engines,
-                                         const MaterialInput& capture, Quality quality,
-                                         const std::optional<presets::GenerationPolicy>& policy,
-                                         process::RunContext& run);
+// Before somebody makes a model of it. Photos whose sizes differ are refused where the policy can't
+// give them to cameras; without one they aren't. The refusal names the capture.
+Result<MaterialAnalysis> look_at_capture(
+    const engines::EnginePaths& engines, const MaterialInput& capture, Quality quality,
+    const std::optional<presets::GenerationPolicy>& policy, process::RunContext& run,
+    std::optional<uint32_t> grouping_policy = kCameraGroupingPolicy);
 
 // Looks at every capture. Fails with "INPUT_CHANGED: ..." when one is not the one that was
 // inspected, and with "CONFIRMATION_REQUIRED" where the user still has to agree; the context then

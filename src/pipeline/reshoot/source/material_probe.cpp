@@ -28,10 +28,11 @@ Result<ReshootInputProbe> analyze_reshoot_materials(const engines::EnginePaths& 
   const auto project = TRY(inspect_reshoot_source_project(request.source_project_id, run.cancel));
   MaterialInput capture{.id = "input", .source = {VideoFile{request.path}}};
   if (request.input_type == ReshootInputType::kImages) capture.source = {ImageFolder{request.path}};
-  const MaterialAnalysis found =
-      TRY(analyze_material(engines, capture, request.quality, request.policy, run));
+  std::optional<uint32_t> grouping_policy;
   if (project.projection != VideoProjection::kEquirectangular)
-    TRY(check_camera_grouping(found, kCameraGroupingPolicy));
+    grouping_policy = kCameraGroupingPolicy;
+  const MaterialAnalysis found =
+      TRY(look_at_capture(engines, capture, request.quality, request.policy, run, grouping_policy));
 
   const auto estimate = estimate_materials_generation_time(
       {capture}, {found}, request.quality, request.card, project.source_image_count);
