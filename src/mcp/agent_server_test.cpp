@@ -113,6 +113,15 @@ TEST_F(Server, HoldsWhatTheUserHasSettled) {
   EXPECT_TRUE(project::load_app_settings()->mcp.enabled) << "for the next start";
 }
 
+TEST_F(Server, OpensAFolderOnce) {
+  const Path inputs = *platform::real_path(folder) / "photos";
+  ASSERT_TRUE(platform::create_folders(inputs));
+  std::filesystem::create_directory_symlink(inputs, folder / "link");
+  project::McpSettings twice = settings(false);
+  twice.input_roots = {inputs, folder / "link"};
+  EXPECT_THAT(server.change_settings(twice)->settings.input_roots, testing::ElementsAre(inputs));
+}
+
 TEST_F(Server, GoesOnWithoutAFolderThatIsAway) {
   project::McpSettings opened = settings(true);
   opened.input_roots = {*platform::real_path(folder) / "disk"};

@@ -35,12 +35,16 @@ Path default_input_root(const project::AppSettings& settings) {
 ServiceResult<CheckedSettings> check_settings(project::McpSettings settings) {
   if (settings.port == 0) return fail("INVALID_PORT", "端口必须为 1–65535");
   const auto saved = TRY(project::load_app_settings());
-  for (Path& root : settings.input_roots) root = TRY(input_folder(root, saved.mcp.input_roots));
-  if (!settings.enabled) return CheckedSettings{std::move(settings), default_input_root(saved)};
-  Path root = TRY(make_default_root(saved.projects_root));
-  auto& roots = settings.input_roots;
-  if (std::ranges::find(roots, root) == roots.end()) roots.push_back(root);
-  return CheckedSettings{std::move(settings), std::move(root)};
+  std::vector<Path> roots;
+  const auto add = [&](const Path& root) {
+    if (std::ranges::find(roots, root) == roots.end()) roots.push_back(root);
+  };
+  // Two of them may be links to one folder.
+  for (const Path& root : settings.input_roots) add(TRY(input_folder(root, saved.mcp.input_roots)));
+  Path default_root = default_input_root(saved);
+  if (settings.enabled) add(default_root = TRY(make_default_root(saved.projects_root)));
+  settings.input_roots = std::move(roots);
+  return CheckedSettings{std::move(settings), std::move(default_root)};
 }
 
 }  // namespace torvane::mcp

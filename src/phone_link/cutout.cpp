@@ -49,7 +49,8 @@ Result<> cut_out_photos(const OnnxNetwork& network, const ModelLock& lock, const
     if (is_photo_to_cut_out(session, file)) photos.push_back(file.name);
   if (photos.empty()) return fail("This capture has no JPG or PNG photos.");
   TRY(platform::create_folders(cutout_folder(session)));
-  Result<> damaged;  // the first photo that is; the others don't wait until it has been removed
+  // Of the first damaged photo: the others don't wait until it has been removed.
+  std::optional<Error> damage;
   for (size_t i = 0; i < photos.size(); ++i) {
     TRY(cancel.check());
     // With its old extension: "a.jpg" and "a.png" are two photos.
@@ -58,14 +59,15 @@ Result<> cut_out_photos(const OnnxNetwork& network, const ModelLock& lock, const
       const Path file = session.folder / photos[i];
       if (auto photo = read_upright(file)) {
         TRY(cut_out(network, lock, *std::move(photo), output));
-      } else if (damaged) {
-        damaged = fail(media::picture_error(FailureName::kDamagedPicture, "图片解码失败", file,
-                                            photo.error()));
+      } else if (!damage) {
+        damage =
+            media::picture_error(FailureName::kDamagedPicture, "图片解码失败", file, photo.error());
       }
     }
     progress.tell("photos", i + 1, photos.size());
   }
-  return damaged;
+  if (damage) return std::unexpected(*std::move(damage));
+  return {};
 }
 
 Result<> work(const Progress& progress, const CancelToken& cancel) {

@@ -7,11 +7,14 @@
 namespace torvane::project {
 namespace {
 
+constexpr size_t kLongestName = 200;  // so that the id and the ending still have room
+
 Path temporary_sibling(const Path& target) {
   const std::string name = target.filename().native();
+  const bool fits = is_utf8(name) && name.size() <= kLongestName;
   Path sibling = target;
-  return sibling.replace_filename(fmt::format(".{}.{}.tmp", is_utf8(name) ? name : "data.json",
-                                              platform::random_uuid().text()));
+  return sibling.replace_filename(
+      fmt::format(".{}.{}.tmp", fits ? name : "data.json", platform::random_uuid().text()));
 }
 
 Result<> write_and_sync(const platform::File& file, std::string_view bytes) {

@@ -54,7 +54,9 @@ TEST_F(Document, IsReplacedAsAWhole) {
   EXPECT_FALSE(save_json_document(target, Path("\xff")));
   EXPECT_EQ(*json::read_file<std::string>(target), "first");
   ASSERT_TRUE(write_project_json_atomically(folder / "\xff", "x"));
-  EXPECT_THAT(*platform::list_folder(folder), ElementsAre("link", "state.json", "\xff"));
+  const std::string longest(255, 'a');
+  ASSERT_TRUE(write_project_json_atomically(folder / longest, "x"));
+  EXPECT_THAT(*platform::list_folder(folder), ElementsAre(longest, "link", "state.json", "\xff"));
 }
 
 // A document that tells which one it is, so that any missing or mixed part shows.

@@ -20,6 +20,8 @@ TEST(Dictionary, TranslatesWhatTheProgramHasPutIn) {
       {"正在准备训练图片：全景图片 1/2，六面图片 3/12",
        "Preparing the training pictures: panoramas 1/2, their faces 3/12"},
       {"视频无效：无法读取视频时长", "The video can't be used: its length can't be read"},
+      {"A 1 · DiscreteGpu(0) · 已启用 A 1（驱动 535）",
+       "A 1 · DiscreteGpu(0) · A 1 is used (driver 535)"},
       {"第一行\n全部处理完成\n", "第一行\nEverything is done\n"},
       // The user's files keep their names.
       {"无法读取图片头 /照片/全景图片：{}", "The picture /照片/全景图片 can't be read: {}"},

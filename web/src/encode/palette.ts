@@ -54,7 +54,7 @@ export function make_palette(rows: Int16Array, width: number, most: number, tell
     return { across, middle: mean.reduce((sum, value, k) => sum + value * across[k]!, 0), spread };
   }
 
-  // Finds up to `share` entries for the members from `from` to `to`.
+  // Finds up to `share` entries for the members from `from` to `to`, which are no fewer.
   function cut(from: number, to: number, share: number, { across, middle, spread }: Variety) {
     if (share === 1 || to - from === 1 || spread < 1) return add_entry(from, to);
     let [left, right] = [from, to];
@@ -68,7 +68,8 @@ export function make_palette(rows: Int16Array, width: number, most: number, tell
     if (left === from || left === to) return add_entry(from, to);
     const [below, above] = [measure(from, left), measure(left, to)];
     const part = Math.round((share * below.spread) / (below.spread + above.spread || 1));
-    const part_below = Math.min(Math.max(part, 1), share - 1);
+    // Nobody has more entries than splats, or the others would lack them.
+    const part_below = Math.min(Math.max(part, 1, share - (to - left)), share - 1, left - from);
     cut(from, left, part_below, below);
     cut(left, to, share - part_below, above);
   }
@@ -82,6 +83,6 @@ export function make_palette(rows: Int16Array, width: number, most: number, tell
     if (++found % 1024 === 0) tell(to / count);
   }
 
-  cut(0, count, most, measure(0, count));
+  cut(0, count, Math.min(most, count), measure(0, count));
   return { entries: entries.subarray(0, found * width), labels };
 }

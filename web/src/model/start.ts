@@ -46,7 +46,8 @@ export function show_all(stage: Stage, kept: Bits, smooth = true) {
   const { camera, centres } = stage;
   const { low, high, middle } = find_extent(centres, kept, placing(stage.placement));
   const away = smooth ? camera.position.clone().sub(camera.target).normalize() : new Vec3(0.35, 0.35, 1).normalize();
-  const distance = (0.45 * low.distance(high)) / Math.tan((camera.fov / 2) * (Math.PI / 180));
+  const across = low.distance(high) || 2; // splats at one place, or a single one, have no extent
+  const distance = (0.45 * across) / Math.tan((camera.fov / 2) * (Math.PI / 180));
   camera.look(middle.clone().add(away.mulScalar(distance)), middle, smooth);
   if (!smooth) camera.update(0);
   stage.draw();

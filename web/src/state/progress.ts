@@ -1,6 +1,6 @@
 // What a generation is doing, in the words of the list and of its own screen.
 import type { PipelineStage } from '../program/records';
-import { count, date, forecast } from '../text/format';
+import { count, date, forecast, splats } from '../text/format';
 import type { Entry, Task } from './library.svelte';
 import { t } from './preferences.svelte';
 
@@ -36,17 +36,16 @@ export function step_count({ current, total, unit, status }: Task) {
   return unit === 'steps' ? t('第 {n} 步，共 {total} 步', values) : t('{n} / {total}', values);
 }
 
-export function row_line(entry: Entry): { text: string; warns?: boolean } {
+export function row_line(entry: Entry): { text: string; left?: string; warns?: boolean } {
   const { project, task, status } = entry;
   if (status === 'completed') {
-    const splats = project?.splatCount;
     const when = date(project?.completedAt ?? project?.createdAt ?? task!.created_at);
-    return { text: splats ? t('{when} · {n} 个高斯点', { when, n: count(splats) }) : when };
+    return { text: project?.splatCount ? `${when} · ${splats(project.splatCount)}` : when };
   }
   if (status === 'running') {
     const seconds = seconds_left(entry);
-    const step = stage_name(task);
-    return { text: seconds !== null ? t('{step} · 还需 {time}', { step, time: forecast(seconds) }) : step };
+    const left = seconds === null ? undefined : t('还需 {time}', { time: forecast(seconds) });
+    return { text: stage_name(task), left };
   }
   if (task?.status === 'created') return { text: t('尚未开始'), warns: true };
   if (status === 'failed') return { text: t('失败'), warns: true }; // its page says whether it can go on

@@ -7,6 +7,8 @@ export function count(value: number) {
   return value.toLocaleString(preferences.language === 'zh' ? 'zh-CN' : 'en-US');
 }
 
+export const splats = (n: number) => (n === 1 ? t('1 个高斯点') : t('{n} 个高斯点', { n: count(n) }));
+
 export function size(bytes: number) {
   const units = ['KB', 'MB', 'GB', 'TB'];
   let value = bytes / 1000;
