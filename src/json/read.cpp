@@ -58,19 +58,22 @@ class Reader {
     if (result.error()) return error(result.error());
     return std::move(result).value_unsafe();
   }
+  // Nothing is read that lies deeper than this recursion may go.
+  Result<ondemand::object> open_object(ondemand::value json) {
+    return is_too_deep(json) ? error(simdjson::DEPTH_ERROR) : get(json.get_object());
+  }
+  Result<ondemand::array> open_array(ondemand::value json) {
+    return is_too_deep(json) ? error(simdjson::DEPTH_ERROR) : get(json.get_array());
+  }
+  static bool is_too_deep(ondemand::value json) {
+    return json.current_depth() > static_cast<int32_t>(kMaximumDepth);
+  }
 
   const std::string_view text_;
   const bool wrapped_;
   const Unknown unknown_;
   ondemand::parser parser_;
   ondemand::document document_;
-  size_t depth_ = 0;
-};
-
-struct Level {
-  size_t& depth;
-  explicit Level(size_t& d) : depth(++d) {}
-  ~Level() { --depth; }
 };
 
 std::unexpected<Error> Reader::error(std::string text) {
@@ -246,7 +249,7 @@ Result<> Reader::read_enum(const Type& type, ondemand::value json, void* value) 
   } else if (kind == JsonType::object) {
     // {"fast": null}
     size_t members = 0;
-    for (auto member : TRY(get(json.get_object()))) {
+    for (auto member : TRY(open_object(json))) {
       if (++members > 1) break;
       auto field = TRY(get(std::move(member)));
       index = TRY(variant(type.names, TRY(get(field.unescaped_key()))));
@@ -263,16 +266,14 @@ Result<> Reader::read_enum(const Type& type, ondemand::value json, void* value) 
 Result<> Reader::read_record(const Type& type, ondemand::value json, void* value) {
   const Record& record = *type.record;
   const JsonType kind = TRY(get(json.type()));
-  if (kind == JsonType::object) return read_object(record, TRY(get(json.get_object())), value);
+  if (kind == JsonType::object) return read_object(record, TRY(open_object(json)), value);
   if (kind == JsonType::array && !record.object_only && unknown_ != Unknown::kRefuse)
-    return read_positions(record, TRY(get(json.get_array())), value, 0);
+    return read_positions(record, TRY(open_array(json)), value, 0);
   return wrong_type("an object");
 }
 
 Result<> Reader::read_object(const Record& record, ondemand::object object, void* value,
                              std::optional<std::string_view> tag) {
-  Level level(depth_);
-  if (depth_ > kMaximumDepth) return error(simdjson::DEPTH_ERROR);
   const std::vector<Field>& fields = record.fields;
   std::bitset<kMaximumFields> seen;
   bool tag_seen = false;
@@ -314,8 +315,6 @@ Result<> Reader::read_object(const Record& record, ondemand::object object, void
 
 Result<> Reader::read_positions(const Record& record, ondemand::array array, void* value,
                                 size_t from) {
-  Level level(depth_);
-  if (depth_ > kMaximumDepth) return error(simdjson::DEPTH_ERROR);
   const std::vector<Field>& fields = record.fields;
   size_t position = 0;
   for (auto element : array) {
@@ -355,7 +354,7 @@ Result<> Reader::read_tagged(const Type& type, ondemand::value json, void* value
   const JsonType kind = TRY(get(json.type()));
   if (kind == JsonType::array) {
     // [tag, member, member ...]
-    auto array = TRY(get(json.get_array()));
+    auto array = TRY(open_array(json));
     if (TRY(get(array.is_empty()))) return error("invalid length 0, expected the tag");
     auto first = TRY(get(array.begin()));
     const size_t index = TRY(variant(tagged.names, TRY(string(TRY(get(*first))))));
@@ -365,7 +364,7 @@ Result<> Reader::read_tagged(const Type& type, ondemand::value json, void* value
   }
   if (kind != JsonType::object) return wrong_type("an object");
 
-  auto object = TRY(get(json.get_object()));
+  auto object = TRY(open_object(json));
   ondemand::value tag;
   if (object.find_field_unordered(tagged.key.name).get(tag))
     return error(fmt::format("missing field `{}`", tagged.key.name));
@@ -383,10 +382,8 @@ Result<> Reader::read_tagged(const Type& type, ondemand::value json, void* value
 }
 
 Result<> Reader::read_map(const Type& type, ondemand::value json, void* value) {
-  Level level(depth_);
-  if (depth_ > kMaximumDepth) return error(simdjson::DEPTH_ERROR);
   if (TRY(get(json.type())) != JsonType::object) return wrong_type("an object");
-  for (auto member : TRY(get(json.get_object()))) {
+  for (auto member : TRY(open_object(json))) {
     auto pair = TRY(get(std::move(member)));
     const std::string key(TRY(get(pair.unescaped_key())));
     const void* typed_key = &key;
@@ -402,14 +399,12 @@ Result<> Reader::read_map(const Type& type, ondemand::value json, void* value) {
 }
 
 Result<> Reader::read_list(const Type& type, ondemand::value json, void* value) {
-  Level level(depth_);
-  if (depth_ > kMaximumDepth) return error(simdjson::DEPTH_ERROR);
   if (TRY(get(json.type())) != JsonType::array) return wrong_type("an array");
   const Type& element = type.element();
   const bool fixed = type.kind == Kind::kArray;
   const Type::View places = fixed ? type.view(value) : Type::View{};
   size_t count = 0;
-  for (auto item : TRY(get(json.get_array()))) {
+  for (auto item : TRY(open_array(json))) {
     auto element_json = TRY(get(std::move(item)));
     if (fixed && count == places.count)
       return error(fmt::format("invalid length, expected {} elements", places.count));
@@ -443,12 +438,10 @@ void keep_last_of_repeated(Object& members) {
 }
 
 Result<> Reader::read_tree(ondemand::value json, Value& value) {
-  Level level(depth_);
   switch (TRY(get(json.type()))) {
     case JsonType::object: {
-      if (depth_ > kMaximumDepth) return error(simdjson::DEPTH_ERROR);
       Object members;
-      for (auto member : TRY(get(json.get_object()))) {
+      for (auto member : TRY(open_object(json))) {
         auto pair = TRY(get(std::move(member)));
         members.emplace_back(TRY(get(pair.unescaped_key())), nullptr);
         TRY(read_tree(pair.value(), members.back().second));
@@ -458,9 +451,8 @@ Result<> Reader::read_tree(ondemand::value json, Value& value) {
       return {};
     }
     case JsonType::array: {
-      if (depth_ > kMaximumDepth) return error(simdjson::DEPTH_ERROR);
       Array items;
-      for (auto item : TRY(get(json.get_array())))
+      for (auto item : TRY(open_array(json)))
         TRY(read_tree(TRY(get(std::move(item))), items.emplace_back()));
       value = std::move(items);
       return {};
