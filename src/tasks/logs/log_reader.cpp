@@ -41,7 +41,7 @@ struct OpenLog {
   std::string identity;
   uint64_t readable = 0;  // its length, as far as it is the run's
 
-  bool is_registered() const { return identity == log.file_id; }
+  bool is_registered() const { return activity::is_file_of(log, identity); }
 };
 
 // With such lines engines count their work: the trainer its steps, ffmpeg its frames.
@@ -53,11 +53,14 @@ bool is_progress(std::string_view line) {
          std::ranges::any_of(kNames, [&](auto name) { return line.starts_with(name); });
 }
 
+// The last line may have no end.
 std::string without_progress(std::string_view text) {
   std::string rest;
-  for (const std::string_view line : split(text, '\n'))
-    if (!is_progress(line)) rest.append(line) += '\n';
-  rest.pop_back();  // which the last line hadn't
+  while (!text.empty()) {
+    const std::string_view line = text.substr(0, std::min(text.find('\n'), text.size() - 1) + 1);
+    if (!is_progress(line)) rest += line;
+    text.remove_prefix(line.size());
+  }
   return rest;
 }
 

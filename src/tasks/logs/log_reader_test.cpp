@@ -182,6 +182,15 @@ TEST_F(LogPages, CanLeaveOutTheProgress) {
   ASSERT_TRUE(page) << page.error().text();
   EXPECT_EQ(text(*page), "特征提取\nno memory is left\nfine\n");
   EXPECT_FALSE(page->has_more);
+
+  // A full disk ends a log wherever it is.
+  append("colmap", "frame=");
+  append("ffmpeg", "frame=");
+  ASSERT_TRUE(platform::remove_file(logs / "brush.log"));
+  add("brush", "Training progress: itera");
+  const auto cut = read_run_logs(task, request, ProgressLines::kLeftOut);
+  ASSERT_TRUE(cut) << cut.error().text();
+  EXPECT_EQ(text(*cut), "特征提取\nfine\n");
 }
 
 TEST_F(LogPages, RefuseWhatIsNotTheRuns) {
