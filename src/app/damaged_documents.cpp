@@ -45,6 +45,10 @@ std::vector<std::string> set_aside_damaged_documents(const Path& folder,
   for (const Path& file : pipeline::find_damaged_projects().value_or(std::vector<Path>()))
     told.push_back(in_words(fmt::format(
         "有一个模型不在列表中，因为它的一个文件已损坏。请从备份中恢复：{}", shown(file))));
+  for (const Path& folder : pipeline::find_misnamed_projects().value_or(std::vector<Path>()))
+    told.push_back(in_words(
+        fmt::format("有一个模型不在列表中，因为它的文件夹名称含有无法识别的字符。请重命名：{}",
+                    shown(folder))));
   return told;
 }
 

@@ -50,8 +50,8 @@ void TaskService::take_over(TaskRecord task) {
   const Uuid id = task.task_id;
   {
     std::lock_guard recovery(recovery_);
-    if (store_.find(id)) return;  // another thread was first
-    store_.put(std::move(task));
+    // Another thread may have been first.
+    if (store_.find(id) || !store_.put(std::move(task))) return;
     doubtful_.push_back(id);
     repaired_ = false;
   }

@@ -140,7 +140,7 @@ ServiceResult<TaskRecord> TaskService::create(const TaskRequest& request, const 
 
   std::lock_guard creations(creations_);
   if (auto made = TRY(find_created(request, parameters))) return *std::move(made);
-  store_.put(task);
+  TRY(store_.put(task));
   if (const auto saved = store_.save(task.task_id); !saved) {
     store_.erase(task.task_id);
     return std::unexpected(saved.error());

@@ -208,7 +208,7 @@ ServiceResult<LaunchOutcome> TaskService::launch(const Uuid& task_id,
   if (!task.project_id) TRY(take_creation_intent(task, run_id));
   begin_run(task, run_id, continued);
 
-  store_.put(task);
+  TRY(store_.put(task));
   ServiceResult<> begun = store_.save(task_id);
   if (begun) {
     const auto run = std::make_shared<Run>(*this, task, std::move(lock));
@@ -216,7 +216,7 @@ ServiceResult<LaunchOutcome> TaskService::launch(const Uuid& task_id,
     begun = begin(run, task);
   }
   if (!begun) {
-    store_.put(*before);
+    (void)store_.put(*before);
     (void)store_.save(task_id);
     return std::unexpected(begun.error());
   }

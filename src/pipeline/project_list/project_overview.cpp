@@ -1,4 +1,5 @@
 #include "base/log.h"
+#include "base/text.h"
 #include "json/file.h"
 #include "pipeline/project_list/project_summary.h"
 #include "platform/files.h"
@@ -42,6 +43,9 @@ std::vector<IndexedProject> scan_projects_root(const Path& root) {
   return found;
 }
 
+// Neither the catalog nor a list can hold others. Archives of other systems have such names.
+bool has_readable_name(const IndexedProject& project) { return is_utf8(project.folder.native()); }
+
 // Enters the project unless the catalog knows it in a place that exists. True when it did.
 bool enter(std::vector<ProjectIndexEntry>& entries, const IndexedProject& project) {
   const auto known = std::ranges::find(entries, project.id, &ProjectIndexEntry::id);
@@ -72,8 +76,12 @@ Result<ProjectOverview> build_project_overview() {
 
   std::vector<IndexedProject> joined;
   for (IndexedProject& found : scan_projects_root(settings.projects_root)) {
-    if (build_project_summary(found.metadata, found.folder) && enter(entries, found))
+    if (!has_readable_name(found)) {
+      log::warning("project", "The name of this project's folder is no text: {}",
+                   shown(found.folder));
+    } else if (build_project_summary(found.metadata, found.folder) && enter(entries, found)) {
       joined.push_back(std::move(found));
+    }
   }
   if (!joined.empty()) {
     const auto saved = project::update_project_index([&](std::vector<ProjectIndexEntry>& current) {
@@ -107,6 +115,14 @@ Result<std::vector<Path>> find_damaged_projects() {
       damaged.push_back(project::build_project_paths(id, folder).project_file);
   }
   return damaged;
+}
+
+Result<std::vector<Path>> find_misnamed_projects() {
+  std::vector<Path> misnamed;
+  for (const IndexedProject& found :
+       scan_projects_root(TRY(project::load_app_settings()).projects_root))
+    if (!has_readable_name(found)) misnamed.push_back(found.folder);
+  return misnamed;
 }
 
 }  // namespace torvane::pipeline

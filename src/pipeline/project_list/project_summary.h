@@ -56,5 +56,7 @@ struct ProjectOverview {
 Result<ProjectOverview> build_project_overview();
 // What keeps projects of the catalog out of it: each project.json that is damaged.
 Result<std::vector<Path>> find_damaged_projects();
+// Folders that can't be listed because their names are no text.
+Result<std::vector<Path>> find_misnamed_projects();
 
 }  // namespace torvane::pipeline

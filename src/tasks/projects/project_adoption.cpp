@@ -19,6 +19,7 @@ namespace torvane::tasks {
 namespace {
 
 using pipeline::PipelineStateFile;
+using project::ProjectIndexEntry;
 using project::ProjectMetadata;
 
 constexpr size_t kMostLogs = 32;
@@ -125,23 +126,39 @@ void take_project(TaskRecord& task, const TaskRecord& found) {
   task.runs.back().logs.insert(logs.begin(), logs.end());
 }
 
-// The catalog has forgotten a project that went to the trash, and finds by itself only those that
-// come back to the usual folder.
-void look_where_it_was(const project::ProjectCreationIntent& project) {
-  if (!project::find_index_entry(project.project_id) &&
-      project::read_verified_metadata(project.project_path, project.project_id))
-    (void)project::upsert_indexed_project(project.project_id, project.project_path);
+// The catalog has forgotten a project that went to the trash, and all of them when it was damaged.
+// By itself it finds only what lies in the usual folder. Gives those that it knows again.
+std::vector<Uuid> look_where_they_were(const std::vector<ProjectIndexEntry>& projects) {
+  std::vector<Uuid> found;
+  const auto saved = project::update_project_index([&](std::vector<ProjectIndexEntry>& entries) {
+    for (const ProjectIndexEntry& project : projects) {
+      if (std::ranges::find(entries, project.id, &ProjectIndexEntry::id) != entries.end() ||
+          !project::read_verified_metadata(project.path, project.id))
+        continue;
+      entries.push_back(project);
+      found.push_back(project.id);
+    }
+    return !found.empty();
+  });
+  return saved ? found : std::vector<Uuid>();
 }
 
 }  // namespace
 
 ServiceResult<> TaskService::adopt_projects() {
   TRY(recover_first());
-  std::vector<project::ProjectCreationIntent> deleted;
+  std::vector<ProjectIndexEntry> places;
   store_.for_each([&](const TaskRecord& task) {
-    if (task.project_deleted && task.creation_intent) deleted.push_back(*task.creation_intent);
+    if (task.project_id && task.project_path) {
+      places.push_back({*task.project_id, *task.project_path});
+    } else if (task.project_deleted && task.creation_intent) {
+      places.push_back({task.creation_intent->project_id, task.creation_intent->project_path});
+    }
   });
-  std::ranges::for_each(deleted, look_where_it_was);
+  for (const Uuid& project : look_where_they_were(places))
+    for (const Uuid& task :
+         store_.ids_if([&](const auto& one) { return one.project_id == project; }))
+      news_.add_change(task);  // lists are read again
   const auto overview = TRY(pipeline::build_project_overview());
   for (const pipeline::ProjectSummary& summary : overview.projects) {
     std::lock_guard launches(launches_);
@@ -172,7 +189,11 @@ ServiceResult<> TaskService::adopt_project(const Uuid& id, const Path& folder) {
   // The project was in the trash.
   const auto earlier =
       store_.find_if([&](const TaskRecord& task) { return task.project_id == id; });
-  if (earlier) found.task_id = earlier->task_id;
+  if (earlier) {
+    found.task_id = earlier->task_id;
+  } else if (store_.is_unreadable(found.task_id)) {
+    found.task_id = platform::random_uuid();  // that record stays as it is, beside this one
+  }
   settle_project(found);
   bool busy = false;
   const bool known = store_.change(found.task_id, [&](TaskRecord& task) {
@@ -180,7 +201,7 @@ ServiceResult<> TaskService::adopt_project(const Uuid& id, const Path& folder) {
     if (!busy) take_project(task, found);
   });
   if (busy) return {};
-  if (!known) store_.put(found);
+  if (!known) TRY(store_.put(found));
   TRY(store_.save(found.task_id));
   news_.add_change(found.task_id);
   return {};

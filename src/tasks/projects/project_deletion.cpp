@@ -94,7 +94,7 @@ ServiceResult<> TaskService::delete_task(const Uuid& task_id) {
   running_task_.forget(task_id);  // or it would be taken for one of another program
   store_.erase(task_id);
   if (const auto saved = store_.save(); !saved) {
-    store_.put(*std::move(task));
+    (void)store_.put(*std::move(task));
     return saved;
   }
   task->project_deleted = true;

@@ -1,6 +1,7 @@
 // Projects without a task, and projects that are thrown away.
 #include "engines/scripted_engines.h"
 #include "json/json.h"
+#include "pipeline/project_list/project_summary.h"
 #include "pipeline/publication/test_source.h"
 #include "platform/file_lock.h"
 #include "platform/random.h"
@@ -78,6 +79,55 @@ TEST_F(TaskProjects, ThatWereLeftRunningCanGoOn) {
   EXPECT_EQ(resumed->task_id, owner);
   tasks.wait_until_idle();
   EXPECT_EQ(tasks.find(owner)->runs.at(1).continued_from_status, TaskStatus::kInterrupted);
+}
+
+TEST_F(TaskProjects, WithANameThatIsNoTextDoNoHarmToOthers) {
+  const pipeline::TestSource vase(folder / "elsewhere");
+  change_metadata([](project::ProjectMetadata& project) {
+    project.status = ProjectSummaryStatus::kFailed;
+    project.output.reset();
+  });
+  const Path odd = garden.paths.root.parent_path() / "caf\xE9";  // as an old archive has it
+  std::filesystem::rename(garden.paths.root, odd);
+  const auto listed = [&] {
+    EXPECT_TRUE(tasks.adopt_projects());
+    const auto overview = pipeline::build_project_overview();
+    EXPECT_TRUE(overview && json::compact_text(*overview));
+    return overview ? overview->projects.size() : 0;
+  };
+  EXPECT_EQ(listed(), 1u);
+  EXPECT_TRUE(tasks.report_lost_model(vase.paths.id, "")) << "tasks can be saved";
+  std::filesystem::rename(odd, garden.paths.root.parent_path() / "café");
+  EXPECT_EQ(listed(), 2u);
+  EXPECT_EQ(tasks.list()->size(), 2u);
+}
+
+TEST_F(TaskProjects, AreFoundByTheirTasksWhenTheCatalogIsLost) {
+  ASSERT_TRUE(tasks.adopt_projects());
+  ASSERT_TRUE(project::update_app_settings([&](project::AppSettings& settings) {
+    settings.projects_root = folder / "another";
+    return true;
+  }));
+  ASSERT_TRUE(platform::remove_file(folder / "data/Merivon/project-index.json"));
+  ASSERT_TRUE(tasks.adopt_projects());
+  EXPECT_EQ(pipeline::build_project_overview()->projects.size(), 1u);
+}
+
+// A later version has written its task, and this one is used again.
+TEST_F(TaskProjects, GetATaskBesideOneThatCantBeRead) {
+  const Uuid id = platform::random_uuid();
+  change_metadata([&](project::ProjectMetadata& project) { project.workspace_task_id = id; });
+  ASSERT_TRUE(platform::create_folders(folder / "records"));
+  ASSERT_TRUE(platform::write_new_file(
+      folder / "records/tasks.json",
+      fmt::format(R"({{"tasks": {{"{}": {{"status": "paused"}}}}}})", id.text())));
+  ASSERT_TRUE(tasks.adopt_projects());
+  ASSERT_EQ(tasks.list()->size(), 1u);
+  const TaskRecord own = tasks.list()->front();
+  TaskStore later(folder / "records");
+  ASSERT_TRUE(later.load());
+  EXPECT_TRUE(later.find(own.task_id));
+  EXPECT_TRUE(later.is_unreadable(id));
 }
 
 TEST_F(TaskProjects, AreThrownAwayWhereTheyCanBeHadBack) {

@@ -59,7 +59,7 @@ ServiceResult<> TaskStore::load() {
     } else {
       log::error("tasks", "Task {} can't be read: {}", id,
                  task ? "it has another id" : task.error().text());
-      unreadable_.push_back(std::make_shared<const std::string>(TRY(record_text(id, record))));
+      unreadable_[id] = std::make_shared<const std::string>(TRY(record_text(id, record)));
     }
   }
   return {};
@@ -82,7 +82,7 @@ Result<std::vector<TaskStore::Text>> TaskStore::texts(const std::optional<Uuid>&
     }
     texts.push_back(entry.text);
   }
-  texts.insert(texts.end(), unreadable_.begin(), unreadable_.end());
+  for (const auto& [id, text] : unreadable_) texts.push_back(text);
   unsaved_ = left_out;
   return texts;
 }
@@ -146,11 +146,18 @@ std::vector<Uuid> TaskStore::ids_if(const Test& fits) const {
   return ids;
 }
 
-void TaskStore::put(TaskRecord task) {
+bool TaskStore::is_unreadable(const Uuid& id) const {
   std::lock_guard lock(mutex_);
-  Entry& entry = tasks_[task.task_id];
-  entry.record = std::move(task);
-  entry.changed = unsaved_ = true;
+  return unreadable_.contains(id.text());
+}
+
+Result<> TaskStore::put(TaskRecord task) {
+  const Uuid id = task.task_id;
+  auto text = std::make_shared<const std::string>(TRY(record_text(id.text(), task)));
+  std::lock_guard lock(mutex_);
+  tasks_[id] = Entry{.record = std::move(task), .changed = false, .text = std::move(text)};
+  unsaved_ = true;
+  return {};
 }
 
 void TaskStore::erase(const Uuid& id) {

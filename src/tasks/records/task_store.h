@@ -21,9 +21,8 @@ class TaskStore {
   // What tasks.json holds; nothing when there is none. A damaged file is an error and stays. A task
   // that can't be read stays in the file as it is, and the others are there.
   ServiceResult<> load();
-  // Once it has returned, what was changed before the call is on the disk. Without an answer where
-  // the task's own record can't be written, be it by a name that is no text. Other tasks that can't
-  // be are kept in the file as they were.
+  // Once it has returned, what was changed before the call is on the disk. Fails where the task's
+  // own record can't be written any more; others that can't be are kept in the file as they were.
   ServiceResult<> save(const std::optional<Uuid>& task = {});
 
   // Copies, in the order of their ids.
@@ -35,8 +34,11 @@ class TaskStore {
   void for_each(const std::function<void(const TaskRecord&)>& look) const;  // without a copy
   // Of all that fit.
   std::vector<Uuid> ids_if(const Test& fits) const;
+  // The file has a task of this id that can't be read, be it one of a later version.
+  bool is_unreadable(const Uuid& id) const;
 
-  void put(TaskRecord task);
+  // Refuses what could never be saved, be it for a name that is no text.
+  Result<> put(TaskRecord task);
   void erase(const Uuid& id);
   // Calls `change` with the record, which must be quick: a running task reports meanwhile. False
   // when there is no such task.
@@ -56,7 +58,7 @@ class TaskStore {
   std::mutex file_;           // held while it is written; taken before the other one
   mutable std::mutex mutex_;  // over the members below
   std::map<Uuid, Entry> tasks_;
-  std::vector<Text> unreadable_;
+  std::map<std::string, Text, std::less<>> unreadable_;  // by their ids
   bool unsaved_ = false;
 };
 
