@@ -25,6 +25,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
+using testing::StartsWith;
 
 TEST_F(Tasks, RunAndAreRemembered) {
   std::vector<TaskUpdate> updates;
@@ -300,7 +301,7 @@ TaskRecord killed(TaskRecord task, const Path& records) {
   if (task.runs.empty()) task.runs = {{.run_id = *(task.run_id = task.task_id)}};
   task.runs.back().ended_at.reset();
   TaskStore store(records);
-  store.put(task);
+  EXPECT_TRUE(store.put(task));
   EXPECT_TRUE(store.save());
   return task;
 }
@@ -353,6 +354,37 @@ TEST_F(Tasks, KilledOnesAreInterruptedAndTheirProjectsToo) {
   TaskService tasks(setup(road));
   EXPECT_EQ(tasks.find(task.task_id)->status, TaskStatus::kInterrupted);
   EXPECT_EQ(code(tasks.continue_run(task.task_id, *task.run_id)), "IO_ERROR");
+}
+
+// A run that goes on first looks at what there is, and only then says so in the project.
+TEST_F(Tasks, KilledWhileTheyLookAtEarlierWorkTellNoEarlierFailure) {
+  TaskRecord task;
+  {
+    TaskService tasks(setup([](const RunOrder& order, RunContext& run) -> Result<PipelineResult> {
+      TRY(road(order, run));
+      return fail("the disk is full");
+    }));
+    task = *tasks.create(request());
+    ASSERT_TRUE(tasks.start(task.task_id));
+    task = ended(tasks, task.task_id);
+  }
+  const auto project = [&] {
+    return *project::read_verified_metadata(*task.project_path, *task.project_id);
+  };
+  ASSERT_TRUE(project::update_project_metadata(*task.project_path, *task.project_id,
+                                               [](project::ProjectMetadata& project) -> Result<> {
+                                                 project.completed_at = now();
+                                                 return {};
+                                               }));
+  EXPECT_THAT(project().failure_message.value_or(""), StartsWith("the disk is full"));
+
+  task.runs.push_back({.run_id = platform::random_uuid(), .started_at = now()});
+  task.run_id = task.runs.back().run_id;
+  task.error.reset();
+  killed(task, folder / "records");
+  EXPECT_EQ(TaskService(setup(road)).find(task.task_id)->status, TaskStatus::kInterrupted);
+  EXPECT_EQ(project().status, ProjectSummaryStatus::kInterrupted);
+  EXPECT_EQ(project().failure_message, std::nullopt);
 }
 
 TEST_F(Tasks, LearnOfModelsThatWerePublishedWithoutThem) {

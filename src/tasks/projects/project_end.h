@@ -6,7 +6,7 @@
 namespace torvane::tasks {
 
 // A run that was stopped before it could say so in the project's own document has left it
-// "running".
+// "running", or as the run before it.
 void settle_project(const TaskRecord& task);
 
 // The task's record tells of the published model from now on.

@@ -29,8 +29,7 @@ export function failure_of_task(
   task: Pick<TaskRecord, 'status' | 'error'> | null,
   project: ProjectSummary | null,
 ): Failure | null {
-  if (task?.status === 'cancelled') return null;
-  if (task?.error) return task.error;
+  if (task) return task.status === 'cancelled' ? null : task.error;
   return project?.failureMessage ? { code: '', message: project.failureMessage } : null;
 }
 
