@@ -1,7 +1,9 @@
 #include "engines/engine_failure_signals.h"
 
 #include <algorithm>
+#include <csignal>
 
+#include "base/failure_name.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "engines/engine_words.h"
@@ -157,6 +159,12 @@ EngineFailure describe_engine_failure(PipelineEngine engine, std::string step,
                        verdict.failure_class == FailureClass::kBrushDataset,
           .no_usable_sparse_model = no_model,
           .final_export = engine == PipelineEngine::kBrush ? signals.final_export : std::nullopt};
+}
+
+bool was_killed(const ProcessTermination& ended) { return ended.signal == SIGKILL; }
+
+Error with_end(const ProcessTermination& ended, const Error& error) {
+  return was_killed(ended) ? named(FailureName::kKilledEngine, error) : error;
 }
 
 }  // namespace torvane::engines

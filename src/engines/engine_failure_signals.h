@@ -40,4 +40,9 @@ EngineFailure describe_engine_failure(PipelineEngine engine, std::string step,
                                       const process::EngineProcessOutput& output,
                                       const EngineFailureSignals& signals);
 
+// By the system, which does so when memory runs out, or by the user.
+bool was_killed(const ProcessTermination& ended);
+// Says so with an error that is no EngineFailure: who is killed has no time for a word.
+Error with_end(const ProcessTermination& ended, const Error& error);
+
 }  // namespace torvane::engines

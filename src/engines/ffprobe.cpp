@@ -5,6 +5,7 @@
 #include "base/failure_name.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "engines/engine_failure_signals.h"
 #include "engines/engine_step.h"
 #include "engines/video_formats.h"
 #include "json/json.h"
@@ -113,7 +114,7 @@ Error failed_run(const process::EngineProcessOutput& output, const Path& ffprobe
     return Error::engine_start(shown(ffprobe), "缺少运行所需的共享库（退出码 127）\n" + tail)
         .about(ffprobe);
   return named(
-      FailureName::kUnreadableVideo,
+      was_killed(output.termination) ? FailureName::kKilledEngine : FailureName::kUnreadableVideo,
       Error::message(fmt::format("FFprobe 视频分析失败，退出码 {}，引擎 {}\n{}",
                                  output.termination.exit_code_text(), shown(ffprobe), tail)));
 }

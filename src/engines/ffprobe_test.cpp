@@ -70,7 +70,8 @@ TEST(Ffprobe, FailuresTellWhatHappened) {
   EXPECT_EQ(answer("echo broken >&2; exit 3"),
             "外部进程执行失败：FFprobe 视频分析失败，退出码 3，引擎 " + program.native() +
                 "\nbroken\nfound=unreadable_video");
-  EXPECT_THAT(answer("kill -9 $$"), HasSubstr("退出码 N/A"));
+  EXPECT_THAT(answer("kill -9 $$"),
+              testing::AllOf(HasSubstr("退出码 N/A"), testing::EndsWith("\nfound=killed_engine")));
   EXPECT_THAT(answer("exit 127"), StartsWith("本地处理引擎无法启动："));
   process::RunContext run;
   EXPECT_EQ(probe_video_info({.ffprobe = program}, folder.path(), run).error().kind(),

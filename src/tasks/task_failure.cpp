@@ -1,9 +1,8 @@
 #include "tasks/task_failure.h"
 
-#include <csignal>
-
 #include "base/failure_name.h"
 #include "base/text.h"
+#include "engines/engine_failure_signals.h"
 #include "engines/engine_words.h"
 #include "engines/pipeline_error.h"
 #include "json/json.h"
@@ -35,12 +34,6 @@ bool lacks_space(const Error& error, const TaskRecord& task) {
                                 is_named(error, FailureName::kUnconnectedCaptures);
   return task.project_path && !lies_in_captures &&
          std::filesystem::space(*task.project_path, unknown).available < kLittle;
-}
-
-// By the system, which does so when memory runs out, or by the user.
-bool was_killed(const Error& error) {
-  const EngineFailure* failure = error.engine_failure();
-  return failure && failure->termination.signal == SIGKILL;
 }
 
 // Working pictures are second names of the user's photos. Of all else in a project they know only
@@ -82,9 +75,11 @@ std::string facts(const Error& error, const TaskRecord& task) {
   else if (task.project_path && (is_full || error.io_kind() == IoKind::kStorageFull))
     told += "\npath=" + shown(*task.project_path);  // which tells the disk
   for (const std::string_view name : names_of(error)) add(name);
-  if (was_killed(error)) add(name_of(FailureName::kKilledEngine));
+  const EngineFailure* failure = error.engine_failure();
+  if (failure && engines::was_killed(failure->termination))
+    add(name_of(FailureName::kKilledEngine));
   if (is_full) add(name_of(IoKind::kStorageFull));
-  if (error.engine_failure() && engines::is_database_locked_text(error.engine_failure()->detail))
+  if (failure && engines::is_database_locked_text(failure->detail))
     add(name_of(FailureName::kDatabaseInUse));
   return told;
 }

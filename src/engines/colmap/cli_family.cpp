@@ -3,6 +3,7 @@
 #include <map>
 #include <mutex>
 
+#include "engines/engine_failure_signals.h"
 #include "engines/probe.h"
 #include "platform/files.h"
 
@@ -14,10 +15,12 @@ Result<ColmapCliFamily> ask(const Path& colmap, const CancelToken& cancel) {
       TRY(run_probe({.executable = colmap, .arguments = {"feature_extractor", "-h"}}, cancel));
   const auto family = find_cli_family(output.both_streams(), extraction_options);
   if (output.success() && family) return *family;
-  return fail(Error::of(Error::Kind::kUnsupportedEngineVersion,
-                        output.success() ? "COLMAP feature_extractor 不支持已知的 SIFT GPU 参数"
-                                         : fmt::format("COLMAP feature_extractor -h 退出码 {}",
-                                                       output.termination.exit_code.value_or(-1))));
+  return fail(with_end(
+      output.termination,
+      Error::of(Error::Kind::kUnsupportedEngineVersion,
+                output.success() ? "COLMAP feature_extractor 不支持已知的 SIFT GPU 参数"
+                                 : fmt::format("COLMAP feature_extractor -h 退出码 {}",
+                                               output.termination.exit_code.value_or(-1)))));
 }
 
 }  // namespace

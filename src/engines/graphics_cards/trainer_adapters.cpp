@@ -5,6 +5,7 @@
 #include "base/failure_name.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "engines/engine_failure_signals.h"
 #include "engines/health_log.h"
 #include "engines/probe.h"
 #include "platform/random.h"
@@ -43,6 +44,8 @@ Result<TrainerAdapterList> ask_trainer(const Path& trainer, const CancelToken& c
   if (!output && output.error().kind() == Error::Kind::kEngineTimeout)
     return fail("GPU adapter detection timed out");
   if (!output) return fail(output.error());
+  if (was_killed(output->termination))
+    return fail(FailureName::kKilledEngine, "GPU adapter detection was killed");
   const std::string text = output->both_streams();
   return TrainerAdapterList{parse_adapter_list(text), parse_refused_adapters(text),
                             !text.contains("reason: NoAnswer")};

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "engines/engine_failure_signals.h"
 #include "engines/engine_step.h"
 #include "engines/ffprobe.h"
 #include "media/unfinished_images.h"
@@ -170,9 +171,11 @@ Result<ExtractedFrames> extract_frames(const engines::EnginePaths& engines,
       build_exact_extraction_args(extraction.video, files, extraction.alpha), sorted.size(), run));
   if (!output.success()) {
     const auto code = output.termination.exit_code;
-    return fail(fmt::format("FFmpeg failed to extract the Quality v2 frame list, exit code {}{}",
-                            code ? fmt::format("Some({})", *code) : "None",
-                            failure_detail(output)));
+    return fail(engines::with_end(
+        output.termination,
+        Error::message(
+            fmt::format("FFmpeg failed to extract the Quality v2 frame list, exit code {}{}",
+                        code ? fmt::format("Some({})", *code) : "None", failure_detail(output)))));
   }
 
   const ExtractionOutcome outcome =
@@ -194,9 +197,11 @@ Result<ExtractedFrames> extract_frames_at_rate(const engines::EnginePaths& engin
                      build_ffmpeg_extract_args(extraction.video, files, plan.sampling_fps, form),
                      plan.estimated_frames, run));
   if (!output.success()) {
-    return fail(fmt::format("FFmpeg {}失败，退出码 {}{}",
-                            extraction.alpha ? "透明画面或 Alpha Mask 提取" : "画面提取",
-                            output.termination.exit_code_text(), failure_detail(output)));
+    return fail(engines::with_end(
+        output.termination,
+        Error::message(fmt::format("FFmpeg {}失败，退出码 {}{}",
+                                   extraction.alpha ? "透明画面或 Alpha Mask 提取" : "画面提取",
+                                   output.termination.exit_code_text(), failure_detail(output)))));
   }
   return deliver(work, extraction.alpha, run.cancel);
 }

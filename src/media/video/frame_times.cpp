@@ -5,6 +5,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "engines/engine_failure_signals.h"
 #include "engines/engine_step.h"
 #include "engines/video_formats.h"
 #include "json/file.h"
@@ -73,7 +74,8 @@ Result<std::vector<FrameTime>> read_frame_times(const engines::EnginePaths& engi
        .output_tail_limit = engines::kKeptOutput,
        .observer = observe},
       run));
-  if (!output.success()) return fail(process_output_tail(output));
+  if (!output.success())
+    return fail(engines::with_end(output.termination, Error::message(process_output_tail(output))));
   // In AVI files the last frames may have none.
   while (!times.empty() && !std::isfinite(times.back().timestamp_seconds)) times.pop_back();
   return times;
