@@ -30,7 +30,12 @@ bool names_output(const TaskRecord& task, const PublicationTransaction& transact
          result->splat_count == transaction.output.splat_count;
 }
 
-// Looks at the size of the model only: there may be many tasks with large ones.
+bool is_known_as_lost(const TaskRecord& task) {
+  return task.error && task.error->code == kUnavailable;
+}
+
+// Looks at the size of the model only: there may be many tasks with large ones. One that was
+// damaged at the same size is found when somebody opens it.
 bool is_up_to_date(const TaskRecord& task) {
   if (is_active(task.status)) return false;
   if (!task.project_path) return true;
@@ -39,8 +44,7 @@ bool is_up_to_date(const TaskRecord& task) {
   const PublicationTransaction& published = **transaction;
   if (published.phase < PublicationPhase::kCommitted) return true;
   const auto model = platform::file_status(published.destination(*task.project_path));
-  if (!model || model->size != published.output.file_size)
-    return task.error && task.error->code == kUnavailable;
+  if (!model || model->size != published.output.file_size) return is_known_as_lost(task);
   return task.status == TaskStatus::kCompleted &&
          published.phase == PublicationPhase::kReconciled && names_output(task, published);
 }
@@ -97,7 +101,7 @@ Result<bool> repair(TaskRecord& task) {
     if (output.state != PublishedState::kNone) {
       log::warning("tasks", "Committed publication artifact is unavailable: task {}: {}",
                    task.task_id.text(), output.failure->text());
-      lose_model(task, kLostModel);
+      if (!is_known_as_lost(task)) lose_model(task, kLostModel);
       return false;
     }
   }

@@ -3,6 +3,7 @@
 #include "commands/models/edits.h"
 #include "commands/models/preview.h"
 #include "commands/models/test_project.h"
+#include "pipeline/publication/test_source.h"
 #include "reconstruction/splats/deletion_bitmap.h"
 
 namespace torvane::commands {
@@ -130,6 +131,17 @@ TEST_F(Models, CleanupTakenBackLeavesEditsThatCanBeRead) {
   EXPECT_EQ(reconstruction::read_deletion_bitmap(garden.folder, garden.metadata().editing),
             std::string(2, '\0'));
   EXPECT_EQ(save(garden, 2, std::string(2, '\0'))->revision, 3);
+}
+
+TEST_F(Models, DamagedAtTheirOldSizeCanBeMadeGoodAgain) {
+  const pipeline::TestSource made(program.folder.path());
+  ASSERT_TRUE(program.tasks.adopt_projects());
+  const Path model = made.paths.root / "final.ply";
+  made.write(model, std::string(platform::file_status(model)->size, '\0'));
+  EXPECT_FALSE(prepare_gaussian_preview(program.services, {made.paths.id.text()}));
+  const tasks::TaskRecord task = program.tasks.list()->at(0);
+  EXPECT_EQ(task.status, TaskStatus::kInterrupted);
+  EXPECT_EQ(task.error->code, "ARTIFACT_UNAVAILABLE");
 }
 
 TEST_F(Models, DamagedEditsSayHowToGetRidOfThem) {

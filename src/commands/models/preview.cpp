@@ -104,7 +104,11 @@ Result<GaussianPreview> prepare_gaussian_preview(Services& services, const OnePr
 
   std::lock_guard reading(services.models.model);
   const project::PreviewModel source = TRY(project::resolve_preview_model(id));
-  const auto model = TRY(reconstruction::check_brush_output_ply(source.model));
+  const auto checked = reconstruction::check_brush_output_ply(source.model);
+  // A generation that goes on publishes it again.
+  if (!checked && checked.error().kind() == Error::Kind::kDamaged && !source.metadata.imported)
+    (void)services.tasks.report_lost_model(id, std::string(project::kModelDiffersText));
+  const auto model = TRY(checked);
   TRY(reconstruction::validate_gaussian_transform(source.metadata.transform));
   const auto editing =
       reconstruction::validate_gaussian_editing(source.metadata.editing, model.splat_count);
