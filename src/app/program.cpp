@@ -157,6 +157,7 @@ Result<> run() {
   program.services->agents.stop();  // or they begin a generation when the last one has ended
   program.services->agent_exports.retire_page();
   commands::close_models(*program.services);
+  program.services->imports.cancel_running();
   program.stop_generation();
   return {};
 }

@@ -36,7 +36,8 @@ std::unexpected<Error> over() { return fail("Gaussian 导入会话不存在或�
 
 // The new project while it is made: a folder of its own, which becomes the project's in one step.
 struct GaussianImports::Session {
-  ~Session() {
+  ~Session() { discard(); }
+  void discard() const {
     if (!installed) (void)platform::remove_tree(staging);
   }
 
@@ -232,6 +233,8 @@ void GaussianImports::cancel(const Uuid& import_id) {
   const auto session = find(import_id);
   if (!session) return;
   session->cancel.cancel();
+  std::lock_guard step(session->step);  // whoever still writes ends first
+  session->discard();                   // at once: the program itself may be about to end
   std::lock_guard lock(mutex_);
   if (session_ == session) session_.reset();
 }
