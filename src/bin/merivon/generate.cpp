@@ -143,7 +143,7 @@ Result<Output> outcome(const TaskRecord& task, const Console& console) {
   if (task.status != TaskStatus::kCompleted) {
     Error failure = failure_of(task, console);
     if (pictures_did_not_fit(task)) failure = failure.with_advice(kHowToCapture);
-    if (!task.project_path) return fail(failure);
+    if (!task.project_path || !platform::path_exists(*task.project_path)) return fail(failure);
     return fail(failure.with_advice(
         fmt::format("{}What is finished stays in {}{}.", free_space(*task.project_path),
                     shown(*task.project_path),
