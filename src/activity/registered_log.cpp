@@ -29,6 +29,11 @@ std::string free_key(const RunLogs& logs, const RegisteredLog& log) {
 
 }  // namespace
 
+// Earlier versions have put the name of its device before it, which a disk doesn't keep.
+bool is_file_of(const RegisteredLog& log, std::string_view identity) {
+  return log.file_id == identity || log.file_id.ends_with(fmt::format(":{}", identity));
+}
+
 ServiceResult<RegisteredLog> describe_log_file(const Path& logs_folder, const Path& file,
                                                uint64_t start) {
   const Path root = TRY(platform::real_path(logs_folder));
@@ -38,19 +43,18 @@ ServiceResult<RegisteredLog> describe_log_file(const Path& logs_folder, const Pa
   const platform::File opened = TRY(open_registered_log(root, path));
   const std::string stem = path.stem();
   if (stem.size() > kLongestSource) return fail("INVALID_LOG_SOURCE", "日志来源名称过长");
+  // The task's record could not be saved with it.
+  if (!is_utf8(path.native())) return fail("INVALID_LOG_SOURCE", "这个名称含有无法识别的字符");
   std::string identity = TRY(opened.identity());
-  return RegisteredLog{.source = is_utf8(stem) ? stem : "system",
-                       .path = path,
-                       .root = root,
-                       .file_id = std::move(identity),
-                       .start = start};
+  return RegisteredLog{
+      .source = stem, .path = path, .root = root, .file_id = std::move(identity), .start = start};
 }
 
 void register_run_log(RunLogs& logs, RegisteredLog log) {
   for (auto& [key, earlier] : logs) {
     if (!same_path(earlier.path, log.path)) continue;
     log.source = key;
-    if (earlier.file_id == log.file_id) {
+    if (is_file_of(earlier, log.file_id)) {
       log.start = std::min(log.start, earlier.start);
       if (!log.end) log.end = earlier.end;
     }
@@ -65,7 +69,7 @@ void close_run_logs(RunLogs& logs) {
   for (auto& [key, log] : logs) {
     if (log.end) continue;
     const auto file = open_registered_log(log.root, log.path);
-    if (!file || file->identity() != log.file_id) continue;
+    if (!file || !is_file_of(log, file->identity().value_or(""))) continue;
     if (const auto status = file->status()) log.end = std::max(status->size, log.start);
   }
 }
@@ -98,7 +102,7 @@ std::optional<LogTail> read_registered_log_tail(const RegisteredLog& log, uint64
                                                 uint64_t bytes, size_t lines) {
   if (bytes == 0 || lines == 0 || end < log.start) return std::nullopt;
   const auto file = open_registered_log(log.root, log.path);
-  if (!file || file->identity() != log.file_id) return std::nullopt;
+  if (!file || !is_file_of(log, file->identity().value_or(""))) return std::nullopt;
 
   const uint64_t begin = std::max(log.start, end - std::min(end, bytes));
   std::string window(end - begin, '\0');

@@ -18,7 +18,7 @@ struct RegisteredLog {
   std::string source;   // the log's key among the run's logs
   Path path;            // canonical
   Path root;            // the canonical folder that holds it
-  std::string file_id;  // tells whether the path still leads to the same file
+  std::string file_id;  // see is_file_of()
   uint64_t start = 0;
   std::optional<uint64_t> end;     // absent while the log is being written
   bool activity = false;           // the run's journal of events
@@ -29,6 +29,9 @@ struct RegisteredLog {
 };
 
 using RunLogs = std::map<std::string, RegisteredLog>;
+
+// Whether File::identity() is that of the registered file, and not of a later one with its name.
+bool is_file_of(const RegisteredLog& log, std::string_view identity);
 
 // Refuses a log folder that leads out of its project, and a file that lies outside the folder.
 ServiceResult<RegisteredLog> describe_log_file(const Path& logs_folder, const Path& file,

@@ -43,6 +43,10 @@ TEST_F(RegisteredLogs, HaveOneEntryForEachFile) {
   EXPECT_EQ(run["colmap"].start, 10u);
   EXPECT_EQ(run["colmap"].end, 12u);
 
+  run["colmap"].file_id = "64512:" + run["colmap"].file_id;  // of an earlier version
+  register_run_log(run, describe(logs / "colmap.log", 50));
+  EXPECT_EQ(run["colmap"].start, 10u);
+
   RegisteredLog replaced = describe(logs / "colmap.log", 50);
   replaced.file_id = "another";
   register_run_log(run, replaced);
@@ -65,6 +69,8 @@ TEST_F(RegisteredLogs, AreOnlyWhatTheProjectHolds) {
   write(logs / (std::string(65, 'a') + ".log"), "");
   EXPECT_EQ(describe_log_file(logs, logs / (std::string(65, 'a') + ".log"), 0).error().code,
             "INVALID_LOG_SOURCE");
+  write(logs / "caf\xE9.log", "");
+  EXPECT_EQ(describe_log_file(logs, logs / "caf\xE9.log", 0).error().code, "INVALID_LOG_SOURCE");
   EXPECT_EQ(describe_log_file(logs, logs / "missing.log", 0).error().code, "IO_ERROR");
 
   write(temporary.path() / "secret", "");

@@ -4,10 +4,8 @@
 #include <linux/fs.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
-#include <sys/vfs.h>
 #include <unistd.h>
 
-#include <bit>
 #include <cerrno>
 #include <climits>
 #include <cstdio>
@@ -214,15 +212,13 @@ Result<FileStatus> File::status() const {
   return to_status(found);
 }
 
+// A disk may come back under another device's name, so that is no part of it.
 Result<std::string> File::identity() const {
   struct statx found;
-  struct statfs system;
-  if (::statx(descriptor(), "", AT_EMPTY_PATH, STATX_INO | STATX_BTIME, &found) != 0 ||
-      ::fstatfs(descriptor(), &system) != 0)
+  if (::statx(descriptor(), "", AT_EMPTY_PATH, STATX_INO | STATX_BTIME, &found) != 0)
     return system_failure(*this);
-  const auto volume = std::bit_cast<uint64_t>(system.f_fsid);
   const auto& born = found.stx_btime;
-  return fmt::format("{}:{}:{}", volume, found.stx_ino, born.tv_sec * 1'000'000'000 + born.tv_nsec);
+  return fmt::format("{}:{}", found.stx_ino, born.tv_sec * 1'000'000'000 + born.tv_nsec);
 }
 
 Result<> File::close() {
