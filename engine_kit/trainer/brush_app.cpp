@@ -66,8 +66,9 @@ class Run {
   Run(const Options& options, std::optional<uint32_t> card) : options_(options), card_(card) {}
 
   Result<> run() {
+    // None around it: a project that was moved away must not begin again in its old place.
     std::error_code ignored;  // an export will tell
-    std::filesystem::create_directories(options_.export_folder, ignored);
+    std::filesystem::create_directory(options_.export_folder, ignored);
     say("Loading dataset");
     auto dataset = read_dataset(options_.dataset);
     if (!dataset) return fail("Failed to load dataset: " + dataset.error().detail());

@@ -9,6 +9,7 @@
 #include "pipeline/stages/publication.h"
 #include "pipeline/stages/stages.h"
 #include "pipeline/state/run_documents.h"
+#include "platform/never_anew.h"
 #include "platform/random.h"
 #include "project/project_documents.h"
 #include "project/working_folders.h"
@@ -100,6 +101,7 @@ Result<bool> finish_earlier_work(Run& run, PreparationLog& log) {
 Result<PipelineResult> dispatch_generation_run(const RunRequest& request,
                                                process::RunContext& context) {
   const auto start = std::chrono::steady_clock::now();
+  const platform::NeverAnew whole_run(request.paths.root);
   PreparationLog log(request.paths, context.events);
   ProjectDocuments documents = TRY(read_project_documents(request.paths, log));
   Run run{.context = context,

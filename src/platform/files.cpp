@@ -12,6 +12,7 @@
 #include <cstdlib>
 
 #include "base/failure_name.h"
+#include "platform/never_anew.h"
 
 namespace torvane::platform {
 namespace {
@@ -303,6 +304,7 @@ Result<> link_or_copy_new(const Path& from, const Path& to, const CancelToken& c
 
 Result<> create_folders(const Path& path) {
   if (is_folder(path)) return {};
+  if (NeverAnew::holds_for(path)) return fail(Error::io(ENOENT, path));
   if (const Path parent = path.parent_path(); !parent.empty() && parent != path)
     if (const auto made = create_folders(parent); !made)
       return fail(in_missing_folder(made.error()));

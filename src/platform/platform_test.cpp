@@ -11,6 +11,7 @@
 
 #include "platform/file_lock.h"
 #include "platform/files.h"
+#include "platform/never_anew.h"
 #include "platform/random.h"
 #include "platform/temporary_folder.h"
 #include "platform/user_folders.h"
@@ -122,6 +123,17 @@ TEST_F(Files, RemovingATreeLeavesWhatItsLinksLeadTo) {
   EXPECT_TRUE(path_exists(kept));
   EXPECT_FALSE(path_exists(folder / "tree"));
   EXPECT_EQ(create_folders(kept / "x").error().io_kind(), IoKind::kAlreadyExists);
+}
+
+TEST_F(Files, FolderThatWasMovedAwayDoesNotBeginAnew) {
+  const Path project = folder / "drive/project";
+  {
+    const NeverAnew whole_run(project);
+    EXPECT_FALSE(create_folders(project / "work/frames"));
+    EXPECT_FALSE(path_exists(folder / "drive"));
+    EXPECT_TRUE(create_folders(folder / "drive/another"));
+  }
+  EXPECT_TRUE(create_folders(project / "work/frames"));
 }
 
 TEST_F(Files, OnlyWhatNobodyWorksOnIsAbandoned) {

@@ -3,7 +3,7 @@
 #include "engines/brush/run.h"
 #include "engines/pipeline_error.h"
 #include "pipeline/state/run_documents.h"
-#include "platform/files.h"
+#include "process/engine_process.h"
 #include "reconstruction/colmap/model_reader.h"
 
 namespace torvane::pipeline {
@@ -19,10 +19,9 @@ AlphaInterpretation alpha_of(const PipelineStateFile& state) {
 
 // The trainer's own lines tell only what it has found.
 Result<> note_gpu(const Path& log, const engines::TrainingGpu& gpu) {
-  TRY(platform::create_folders(log.parent_path()));
   const std::string device =
       gpu.brush_device.value_or(gpu.automatic ? "DiscreteGpu(0)" : "automatic");
-  return TRY(platform::File::append(log))
+  return TRY(process::open_engine_log(log))
       .write(fmt::format("[BrushGpu] {} {}\n", gpu.name.value_or("unverified"), device));
 }
 
