@@ -70,6 +70,47 @@ test('what somebody else starts appears in the list', () =>
     await page.getByRole('option', { name: 'agent' }).getByText('Matching pictures').waitFor();
   }));
 
+test('a generation has one entry, in whatever order its project and its task are told', () =>
+  with_window({}, async (page) => {
+    // The program names the task, the list names the project, the task names its project.
+    const orders = ['task list bound', 'list task bound', 'list bound', 'task bound list', 'bound list', 'task list list bound'];
+    for (const [at, order] of orders.entries()) {
+      await page.evaluate(
+        async ([order, at]) => {
+          const { world, tell } = (globalThis as any).stand_in;
+          const id = (number: number) => `10000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
+          const [first, other] = [world.projects[0], world.tasks.at(-1)];
+          const project = { ...first, id: id(at), workspaceTaskId: id(at + 100), name: `start-${at}`, status: 'interrupted', createdAt: new Date().toISOString() };
+          const started = { ...other, task_id: id(at + 100), project_id: null, input_path: `/a/start-${at}.mp4`, status: 'running', stage: 'created' };
+          const news: Record<string, () => void> = {
+            task: () => tell(started),
+            list() {
+              if (!world.projects.includes(project)) world.projects.unshift(project);
+              // Any other task that begins or ends has the list read anew.
+              tell(Object.assign(other, { status: other.status === 'completed' ? 'interrupted' : 'completed' }));
+            },
+            bound: () => tell(Object.assign(started, { project_id: project.id })),
+          };
+          world.tasks.unshift(started);
+          for (const step of order.split(' ')) {
+            news[step]!();
+            await new Promise((read) => setTimeout(read, 50));
+          }
+          if (!world.projects.includes(project)) news.list!();
+        },
+        [order, at] as const,
+      );
+      const rows = page.getByRole('option', { name: `start-${at}` });
+      await rows.first().click();
+      await page.getByRole('button', { name: 'Stop' }).waitFor();
+      expect(await rows.count(), order).toBe(1);
+      await page.evaluate(() => {
+        const { world, tell } = (globalThis as any).stand_in;
+        tell(Object.assign(world.tasks[0], { status: 'completed', stage: 'completed' }));
+      });
+    }
+  }));
+
 test('language and appearance hold at once and stay', () =>
   with_window({}, async (page) => {
     const theme = () => page.evaluate(() => document.documentElement.dataset.theme);

@@ -45,7 +45,7 @@ export class Entry {
   }
   // Those who have started a generation know it by its task.
   is_called(id: string) {
-    return this.project?.id === id || this.task?.task_id === id;
+    return [this.project?.id, this.project?.workspaceTaskId, this.task?.task_id].includes(id);
   }
 }
 
@@ -109,10 +109,11 @@ export function read_library(): Promise<void> {
 async function read_once() {
   const overview = await get_project_overview();
   const entries = overview.projects.map((project) => {
-    const entry = entry_of_project(project.id) ?? new Entry();
+    const entry = entry_of_project(project.id) ?? entry_without_project(project.workspaceTaskId) ?? new Entry();
     entry.project = project;
-    // When its task has changed meanwhile, that is newer than this answer.
-    if (!read_again || !entry.task) entry.status = project.status;
+    // When its task has changed meanwhile, that is newer than this answer, which also can't know how it goes
+    // before the task has said that this is its project.
+    if (!entry.task || (entry.task.project_id && !read_again)) entry.status = project.status;
     return entry;
   });
   // When a drive was taken away from a generation, its page says so, and it goes on when that is back.
@@ -136,7 +137,7 @@ async function read_tasks() {
   const newest_first = await get_shared_tasks();
   const without_project: Entry[] = [];
   for (const task of newest_first) {
-    const entry = find_entry(task.task_id) ?? entry_of_project(task.project_id);
+    const entry = entry_of_task(task);
     if (entry) entry.task ??= task;
     else if (!task.project_id) without_project.push(with_task(new Entry(), task));
     if (entry) count(entry);
@@ -146,6 +147,15 @@ async function read_tasks() {
 
 function entry_of_project(id: string | null) {
   return library.entries.find(({ project, task }) => id !== null && (project?.id === id || task?.project_id === id));
+}
+
+// The list may name a new project before its task does.
+function entry_without_project(task_id: string | null) {
+  return library.entries.find(({ task }) => task?.task_id === task_id && !task?.project_id);
+}
+
+function entry_of_task(task: Task) {
+  return entry_of_project(task.project_id) ?? find_entry(task.task_id);
 }
 
 function with_task(entry: Entry, task: Task) {
@@ -160,7 +170,7 @@ function count(entry: Entry) {
 }
 
 function take_update(task: Task) {
-  const entry = find_entry(task.task_id) ?? entry_of_project(task.project_id);
+  const entry = entry_of_task(task);
   const before = entry?.task;
   const is_old = before?.task_id === task.task_id ? before.revision > task.revision : before && before.created_at > task.created_at;
   if (is_old) return;
