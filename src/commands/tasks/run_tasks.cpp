@@ -25,14 +25,17 @@ ServiceResult<TaskStartReply> start_gui_task(Services& services, const StartGuiT
 
 ServiceResult<TaskStartReply> resume_gui_task(Services& services, const ResumeGuiTask& request) {
   TRY(services.imports.check_none_runs("已有 Gaussian 导入正在进行，请等待完成后再继续任务"));
-  const auto tasks = TRY(services.tasks.list());
+  auto tasks = TRY(services.tasks.list());
   const auto* task = tasks::first_task_of_project(tasks, request.project_id);
+  if (!task) {  // it was copied here since the program began
+    TRY(services.tasks.adopt_projects());
+    tasks = TRY(services.tasks.list());
+    task = tasks::first_task_of_project(tasks, request.project_id);
+  }
   if (task && request.expected_run_id && task->run_id != request.expected_run_id)
     return fail("STALE_RUN_ID", "The task execution has changed");
-  if (request.gpu_selection) {
-    if (!task) return fail("TASK_NOT_FOUND", "Task does not exist");
+  if (task && request.gpu_selection)
     TRY(services.tasks.select_gpu(task->task_id, *request.gpu_selection));
-  }
   return start_reply(TRY(services.tasks.resume_project(request.project_id)));
 }
 
