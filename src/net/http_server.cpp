@@ -313,6 +313,7 @@ std::optional<std::string_view> HttpRequest::header(std::string_view name) const
 Result<std::optional<std::string>> HttpRequest::read_body(uint64_t limit) const {
   if (body_size.value_or(0) > limit) return std::nullopt;
   std::string bytes;
+  bytes.reserve(body_size.value_or(0));
   std::string piece(64 << 10, '\0');
   while (const size_t size = TRY(body.read(piece))) {
     if (bytes.size() + size > limit) return std::nullopt;

@@ -34,9 +34,12 @@ ApiResult<std::string> read_json(const net::HttpRequest& request, uint64_t limit
     return refuse(415, "", "Expected request with `Content-Type: application/json`");
   auto body = TRY(request.read_body(limit));
   if (!body) return refuse(413, "", "The request is too large");
-  if (const auto value = json::read<json::Value>(*body); !value)
-    return refuse(400, "", value.error().detail());
   return *std::move(body);
+}
+
+std::unexpected<ApiError> refuse_json(const std::string& text, const Error& error) {
+  const auto value = json::read<json::Value>(text);
+  return value ? refuse(422, "", error.detail()) : refuse(400, "", value.error().detail());
 }
 
 }  // namespace torvane::phone_link

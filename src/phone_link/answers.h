@@ -46,13 +46,17 @@ int64_t seconds_since_1970();
 net::HttpResponse json_answer(json::Object members, int status = 200);
 net::HttpResponse error_answer(const ApiError& error);
 
-// The body as JSON text; whatever is no JSON is refused.
+// The body that is said to be JSON.
 ApiResult<std::string> read_json(const net::HttpRequest& request, uint64_t limit);
+// For a text that is not the record that it should be, or no JSON at all. To tell that takes many
+// times the text's memory, so nobody asks before.
+std::unexpected<ApiError> refuse_json(const std::string& text, const Error& error);
 
 template <class T>
 ApiResult<T> read_record(const net::HttpRequest& request, uint64_t limit = kBodyLimit) {
-  auto record = json::read<T>(TRY(read_json(request, limit)));
-  if (!record) return refuse(422, "", record.error().detail());
+  const std::string text = TRY(read_json(request, limit));
+  auto record = json::read<T>(text);
+  if (!record) return refuse_json(text, record.error());
   return *std::move(record);
 }
 
