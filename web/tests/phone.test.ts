@@ -17,7 +17,7 @@ test('a capture becomes a model with one click, whatever waits in the draft', ()
     expect(inputs.items.map(({ source }: any) => source.path)).toEqual(['/home/ann/Teapot/photos-of-teapot']);
     await page.getByRole('button', { name: 'New model' }).click();
     await page.getByText('harbour.mp4').waitFor();
-    expect(await page.locator('main section', { hasText: 'photos-of-teapot' }).count()).toBe(0);
+    expect(await page.locator('main section', { hasText: 'Teapot' }).count()).toBe(0);
   }));
 
 test('the link is switched on and off, and forgets a phone', () =>

@@ -4,6 +4,7 @@
 #include "json/record.h"
 #include "media/photos/gps_fix.h"
 #include "pipeline/inputs/input_paths.h"
+#include "pipeline/inputs/phone_title.h"
 #include "pipeline/inputs/request_validation.h"
 #include "platform/files.h"
 #include "wording/failure.h"
@@ -50,7 +51,8 @@ JSON_RECORD(MaterialsQuestion, required("inputs", &MaterialsQuestion::inputs),
 JSON_RECORD(MaterialsInspection, required("materials", &MaterialsInspection::materials),
             nullable("colmap", &MaterialsInspection::colmap),
             required("errors", &MaterialsInspection::errors),
-            required("questions", &MaterialsInspection::questions));
+            required("questions", &MaterialsInspection::questions),
+            required("titles", &MaterialsInspection::titles));
 JSON_RECORD(MaterialGpsQuestion, required("item", &MaterialGpsQuestion::item),
             required("identity", &MaterialGpsQuestion::identity));
 JSON_RECORD(ImageGpsQuestion, required("path", &ImageGpsQuestion::path),
@@ -60,6 +62,8 @@ Result<MaterialsInspection> inspect_material_inputs(Services& services,
                                                     const MaterialsQuestion& question) {
   MaterialsInspection found;
   for (const MaterialInput& material : TRY(requested_materials(question))) {
+    if (auto title = pipeline::phone_title(material.source))
+      found.titles[material.id] = *std::move(title);
     auto analysis = look_at(material, question, services);
     if (!analysis) {
       found.errors[material.id] = wording::text_with_facts(analysis.error());

@@ -22,6 +22,7 @@ struct MaterialsInspection {
   std::optional<pipeline::ReshootSourceSummary> colmap;
   std::map<std::string, std::string> errors;  // why the others can't, by their ids
   std::map<std::string, std::vector<pipeline::CaptureQuestion>> questions;  // by the captures' ids
+  std::map<std::string, std::string> titles;  // of those that a phone has sent
   static const json::Type& json();
 };
 Result<MaterialsInspection> inspect_material_inputs(Services& services,

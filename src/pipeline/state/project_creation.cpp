@@ -6,6 +6,7 @@
 #include "media/photos/panorama_records.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
+#include "pipeline/inputs/phone_title.h"
 #include "pipeline/state/run_documents.h"
 #include "platform/random.h"
 #include "project/catalog.h"
@@ -139,8 +140,8 @@ Result<> copy_images(const std::vector<Path>& images, const ProjectPaths& paths,
 
 }  // namespace
 
-// A phone's title stands beside the files; their folder is named by time, title and id.
 std::string name_of_capture(const InputSource& source) {
+  if (auto title = phone_title(source)) return *std::move(title);
   const auto* video = std::get_if<VideoFile>(&source.value);
   const auto* folder = std::get_if<ImageFolder>(&source.value);
   const auto* picked = std::get_if<ImageFiles>(&source.value);
@@ -148,11 +149,6 @@ std::string name_of_capture(const InputSource& source) {
   const Path path = tidy(video    ? video->path
                          : folder ? folder->path
                                   : picked->paths[0].parent_path());
-  for (const Path& place : {path, path.parent_path()}) {
-    const auto session = json::read_file<json::Value>(place / ".torvane-session.json");
-    const json::Value* title = session ? session->find("title") : nullptr;
-    if (title && title->string() && !title->string()->empty()) return *title->string();
-  }
   const std::string name = shown(video ? path.stem() : path.filename());
   return name.empty() ? "images" : name;
 }

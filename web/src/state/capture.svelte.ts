@@ -8,6 +8,7 @@ import { is_answered } from './questions';
 // A video, a folder of photos, or the loose photos that were given, which count as one.
 export class Capture {
   paths = $state.raw<string[]>([]);
+  title = $state<string | null>(null); // from the phone that has sent it
   found = $state.raw<MaterialAnalysis | null>(null);
   has_gps = $state(false);
   failure = $state.raw<Failure | null>(null);
@@ -26,7 +27,7 @@ export class Capture {
   }
 
   get name() {
-    return file_name(this.paths[0]!);
+    return this.title ?? file_name(this.paths[0]!);
   }
   get questions() {
     if (!this.found) return [];

@@ -134,7 +134,7 @@ export class Draft {
     }
     try {
       const item = afresh ? await this.#classify(capture) : capture.item!;
-      const [found, questions] = await this.#inspect(item);
+      const [found, questions] = await this.#inspect(capture, item);
       if (look !== capture.looks) return;
       [capture.item, capture.found, capture.raised, capture.failure] = [item, found, questions, null];
       capture.answers = still_asked(capture.answers, questions);
@@ -157,10 +157,11 @@ export class Draft {
     return items[0]!;
   }
 
-  async #inspect(item: MaterialInput) {
+  async #inspect(capture: Capture, item: MaterialInput) {
     const inputs = { mode: 'materials' as const, items: [item] };
     const request = { inputs, isAdded: this.source_id !== null, ...this.#choices(this.quality) };
-    const { materials, errors, questions } = await inspect_material_inputs(request);
+    const { materials, errors, questions, titles } = await inspect_material_inputs(request);
+    capture.title = titles[item.id] ?? null;
     const error = errors[item.id];
     if (error !== undefined) throw error;
     const { video, projectionDetection } = materials[0]!;

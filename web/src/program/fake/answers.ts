@@ -4,6 +4,7 @@ import type {
   MaterialInputs,
   GenerationPolicy,
   HardwareSettings,
+  InputSource,
   LogRequest,
   McpSettings,
   McpStatus,
@@ -62,6 +63,7 @@ export const answers: Record<string, Answer> = {
       colmap: null,
       errors: Object.fromEntries(found.filter(([, each]) => typeof each === 'string')),
       questions: Object.fromEntries(inputs.items.map(({ id, source }) => [id, questions_about(source, isAdded)])),
+      titles: Object.fromEntries(inputs.items.flatMap(({ id, source }) => titles_of(source).map((title) => [id, title]))),
     };
   },
   estimate_material_inputs: ({ quality }: Request) => estimate(quality),
@@ -192,6 +194,12 @@ export const answers: Record<string, Answer> = {
 };
 
 // A project is as its newest task.
+// Only of captures that a phone has sent.
+function titles_of(source: InputSource) {
+  const path = 'path' in source ? source.path : source.paths[0]!;
+  return path.startsWith('/home/ann/Teapot/') ? ['Teapot'] : [];
+}
+
 function with_status(summary: ProjectSummary): ProjectSummary {
   const newest = world.tasks.find((each) => each.project_id === summary.id);
   return newest ? { ...summary, status: project_status[newest.status] } : summary;
