@@ -5,6 +5,7 @@
 #include "pipeline/earlier/earlier.h"
 #include "pipeline/generation.h"
 #include "pipeline/recovery/retry_archive.h"
+#include "pipeline/recovery/run_folders.h"
 #include "pipeline/recovery/working_database.h"
 #include "pipeline/stages/publication.h"
 #include "pipeline/stages/stages.h"
@@ -12,7 +13,6 @@
 #include "platform/never_anew.h"
 #include "platform/random.h"
 #include "project/project_documents.h"
-#include "project/working_folders.h"
 #include "wording/failure.h"
 
 namespace torvane::pipeline {
@@ -74,8 +74,7 @@ void remove_unfinished_documents(const Run& run) {
 
 // True when an earlier run had begun to publish, and this one has its result by that.
 Result<bool> finish_publication(Run& run, PreparationLog& log) {
-  for (const std::string& change : TRY(project::restore_working_folders(run.paths)))
-    log.write("operation=restore_working_folders " + change);
+  TRY(restore_run_folders(run, log));
   remove_unfinished_documents(run);
   if (TRY(recover_publication(run))) return true;
   run.project.started_at = now();  // the time since an earlier run is nobody's work

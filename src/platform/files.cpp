@@ -97,6 +97,15 @@ Result<> copy_content(const File& from, const File& to, const CancelToken& cance
   }
 }
 
+// Of what is read whole. A device may have no end at all.
+constexpr uint64_t kLargestInMemory = 1 << 30;
+
+bool is_device(const File& file) {
+  struct stat found;
+  return ::fstat(file.descriptor(), &found) == 0 &&
+         (S_ISCHR(found.st_mode) || S_ISBLK(found.st_mode));
+}
+
 // Where drives appear only the system may make folders, so the whole way to one that isn't
 // connected is missing. Where a single folder is, the one around it is there and closed.
 Error in_missing_folder(const Error& error) {
@@ -149,7 +158,7 @@ Result<File> File::create_new(const Path& path) {
 }
 
 Result<File> File::append(const Path& path) {
-  return File(TRY(open_descriptor(path, O_WRONLY | O_CREAT | O_APPEND)));
+  return File(TRY(open_descriptor(path, O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_NONBLOCK)));
 }
 
 Result<File> File::open_to_write(const Path& path) {
@@ -230,6 +239,7 @@ Result<> File::close() {
 
 Result<std::string> read_file(const Path& path, uint64_t limit) {
   const File file = TRY(File::open(path));
+  limit = std::min(limit, is_device(file) ? 0 : kLargestInMemory);
   const auto too_large = [&] {
     return fail(Error::io(IoKind::kInvalidData, fmt::format("file is larger than {} bytes", limit))
                     .about(path));

@@ -2,6 +2,7 @@
 
 #include "project/catalog.h"
 #include "project/document.h"
+#include "project/metadata_file.h"
 
 namespace torvane::project {
 
@@ -12,8 +13,7 @@ Result<IndexedProject> load_indexed_project(const Uuid& id) {
 }
 
 Result<ProjectMetadata> read_verified_metadata(const Path& folder, const Uuid& id) {
-  auto metadata =
-      TRY(json::read_file<ProjectMetadata>(build_project_paths(id, folder).project_file));
+  auto metadata = TRY(read_project_metadata(folder));
   if (metadata.id != id) return fail("项目身份校验失败，拒绝访问预览文件");
   return metadata;
 }

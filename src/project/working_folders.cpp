@@ -16,19 +16,36 @@ constexpr std::string_view kLaterFolders[] = {kArchive,
                                               "brush/dataset",
                                               "brush/collection-training-0"};
 
+// All that runs make directly in `work` and write into.
+constexpr std::string_view kWorkFolders[] = {"frames",
+                                             "colmap_frames",
+                                             "masks",
+                                             "colmap",
+                                             "brush",
+                                             "inputs",
+                                             "gps",
+                                             "joint-bridge",
+                                             "panorama-training",
+                                             "undistorted-training",
+                                             "prepared-recovery",
+                                             "reshoot-snapshot-v3",
+                                             "initialization-archive"};
+
 class Restoration {
  public:
-  explicit Restoration(const ProjectPaths& paths) : paths_(paths) {}
+  Restoration(const ProjectPaths& paths, const std::function<bool()>& is_own_work)
+      : paths_(paths), is_own_work_(is_own_work) {}
 
   Result<std::vector<std::string>> run() {
-    if (!platform::is_folder(paths_.work_dir)) {
-      const auto status = platform::link_status(paths_.work_dir);
-      // The disk that it leads to may only be switched off.
-      if (status && status->kind == platform::FileKind::kLink)
-        return fail(Error::io(ENOENT, paths_.work_dir));
-      TRY(make(paths_.work_dir));
+    if (TRY(find_work()) == Work::kOwn) {
+      TRY(remove_links(paths_.work_dir));
+    } else {
+      for (std::string_view name : kWorkFolders) {
+        const Path folder = paths_.work_dir / name;
+        TRY(clear_place_of(folder));
+        if (platform::path_exists(folder)) TRY(remove_links(folder));
+      }
     }
-    TRY(remove_links(paths_.work_dir));
     for (const Path* folder : {&paths_.frames_dir, &paths_.colmap_frames_dir, &paths_.masks_dir,
                                &paths_.colmap_dir, &paths_.brush_dir, &paths_.logs_dir})
       TRY(make(*folder));
@@ -38,6 +55,37 @@ class Restoration {
   }
 
  private:
+  enum class Work { kOwn, kShared };  // with whatever else the user keeps there
+
+  Result<Work> find_work() {
+    const Path& work = paths_.work_dir;
+    const auto status = platform::link_status(work);
+    if (!status || status->kind != platform::FileKind::kLink) {
+      TRY(make(work));
+      return Work::kOwn;
+    }
+    // The disk that it leads to may only be switched off.
+    if (!platform::is_folder(work)) return fail(Error::io(ENOENT, work));
+    const Path target = TRY(platform::real_path(work));
+    const std::string name = "torvane-work-" + paths_.id.text();
+    if (target.filename() == name) return Work::kOwn;
+    if (is_own_work_()) return Work::kShared;
+    TRY(make(target / name));
+    TRY(lead_work_to(target / name));
+    return Work::kOwn;
+  }
+
+  Result<> lead_work_to(const Path& folder) {
+    const Path link = paths_.root / ".work.tmp";
+    TRY(platform::remove_file(link));
+    std::error_code error;
+    std::filesystem::create_directory_symlink(folder, link, error);
+    if (error) return fail(Error::io(error.value(), link));
+    TRY(platform::move_replacing(link, paths_.work_dir));
+    changes_.push_back(fmt::format("work is now in {}", shown(folder)));
+    return {};
+  }
+
   Result<> make(const Path& folder) {
     TRY(clear_place_of(folder));
     return platform::create_folders(folder);
@@ -77,13 +125,15 @@ class Restoration {
   }
 
   const ProjectPaths& paths_;
+  const std::function<bool()>& is_own_work_;
   std::vector<std::string> changes_;
 };
 
 }  // namespace
 
-Result<std::vector<std::string>> restore_working_folders(const ProjectPaths& paths) {
-  return Restoration(paths).run();
+Result<std::vector<std::string>> restore_working_folders(const ProjectPaths& paths,
+                                                         const std::function<bool()>& is_own_work) {
+  return Restoration(paths, is_own_work).run();
 }
 
 Result<Path> set_aside(const Path& path) {

@@ -51,11 +51,38 @@ TEST_F(WorkingFolders, KeepARunInsideItsProject) {
   EXPECT_THAT(restore(), IsEmpty());
 }
 
+// As older versions had it.
+TEST_F(WorkingFolders, StayWhereTheirWorkLiesAmongOtherThings) {
+  ASSERT_TRUE(platform::create_folders(paths.root));
+  link(paths.work_dir);
+  ASSERT_TRUE(platform::create_folders(elsewhere / "frames"));
+  ASSERT_TRUE(platform::create_folders(elsewhere / "photos"));
+  for (const char* name : {"mine", "photos/mine", "frames/ours", "panorama-training"})
+    std::filesystem::create_symlink("photos", elsewhere / name);
+  const auto changes = restore_working_folders(paths, [] { return true; });
+  ASSERT_TRUE(changes) << changes.error().text();
+  EXPECT_EQ(changes->size(), 2u);
+  EXPECT_EQ(std::filesystem::read_symlink(paths.work_dir), elsewhere);
+  for (const char* name : {"mine", "photos/mine"})
+    EXPECT_TRUE(std::filesystem::is_symlink(elsewhere / name)) << name;
+}
+
 TEST_F(WorkingFolders, MayLieOnAnotherDisk) {
   ASSERT_TRUE(platform::create_folders(paths.root));
   link(paths.work_dir);
+  // What the user keeps there, too.
+  ASSERT_TRUE(platform::create_folders(elsewhere / "frames"));
+  std::filesystem::create_symlink("frames", elsewhere / "masks");
+  std::filesystem::create_symlink("elsewhere", elsewhere / "frames/link");
+  const auto users_links_are_there = [&] {
+    return std::filesystem::is_symlink(elsewhere / "masks") &&
+           std::filesystem::is_symlink(elsewhere / "frames/link");
+  };
+  EXPECT_EQ(restore().size(), 1u);
   EXPECT_THAT(restore(), IsEmpty());
-  EXPECT_TRUE(std::filesystem::is_symlink(paths.work_dir));
+  EXPECT_EQ(std::filesystem::read_symlink(paths.work_dir),
+            elsewhere / ("torvane-work-" + paths.id.text()));
+  EXPECT_TRUE(users_links_are_there());
   ASSERT_TRUE(platform::write_new_file(paths.frames_dir / "a.jpg", "a"));
   ASSERT_TRUE(platform::write_new_file(paths.root / "final.ply", "b"));
   EXPECT_EQ(resolve_in_project(paths.root, paths.frames_dir / "a.jpg"), Path("work/frames/a.jpg"));

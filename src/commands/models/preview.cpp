@@ -33,9 +33,22 @@ void end_preview(Services& services) {
   if (session) remove_staged_files(services, *session);
 }
 
+bool is_real_folder(const Path& path) {
+  const auto status = platform::link_status(path);
+  return status && status->is_folder();
+}
+
+// Where `work` leads to another disk, others may keep things there.
+Path staging_folder(const Path& project) {
+  const Path work = project / "work";
+  return platform::path_exists(work) && !is_real_folder(work) ? project / ".preview"
+                                                              : work / "preview";
+}
+
 // What a crash has left of earlier previews and exports.
 void remove_leftovers(const Path& project) {
-  platform::remove_abandoned(project / "work/preview", "preview-");
+  const Path staged = staging_folder(project);
+  if (is_real_folder(staged)) platform::remove_abandoned(staged, "preview-");
   platform::remove_abandoned(project, ".torvane-", ".tmp");
 }
 
@@ -43,13 +56,14 @@ void remove_leftovers(const Path& project) {
 class Staging {
  public:
   Staging(Services& services, const Path& project)
-      : services_(services), folder_(project / "work/preview") {}
+      : services_(services), folder_(staging_folder(project)) {}
   ~Staging() {
     if (!session.staged.empty()) remove_staged_files(services_, session);
   }
 
   Result<Path> stage(std::string_view ending, const std::function<Result<>(const Path&)>& make) {
     TRY(platform::create_folders(folder_));
+    if (!is_real_folder(folder_)) return fail(Error::unsupported_path(folder_));
     const Path file = folder_ / fmt::format("preview-{}{}", platform::random_uuid().text(), ending);
     session.staged.push_back(file);
     TRY(make(file));

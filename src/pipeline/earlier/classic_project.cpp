@@ -13,6 +13,7 @@
 #include "pipeline/earlier/work_order.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/recovery/retry_archive.h"
+#include "pipeline/recovery/run_folders.h"
 #include "pipeline/run/sparse_model.h"
 #include "pipeline/state/discarded_work.h"
 #include "platform/files.h"
@@ -167,8 +168,7 @@ Result<> archive_pictures(Run& run, PreparationLog& log) {
     if (!TRY(platform::list_folder(*folder)).empty())
       queue_for_archive(run.state, folder->filename());
   TRY(archive_retry_caches(run, log));
-  TRY(project::restore_working_folders(run.paths));
-  return {};
+  return restore_run_folders(run, log);
 }
 
 }  // namespace

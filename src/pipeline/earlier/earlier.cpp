@@ -4,8 +4,8 @@
 #include "pipeline/earlier/classic_project.h"
 #include "pipeline/earlier/reshoot.h"
 #include "pipeline/recovery/retry_archive.h"
+#include "pipeline/recovery/run_folders.h"
 #include "pipeline/recovery/working_database.h"
-#include "project/working_folders.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -16,8 +16,7 @@ Result<> settle_files(Run& run, PreparationLog& log) {
   TRY(recover_working_database(run, log));
   TRY(archive_retry_caches(run, log));
   run.state.database_recovery_pending.reset();
-  TRY(project::restore_working_folders(run.paths));
-  return {};
+  return restore_run_folders(run, log);
 }
 
 }  // namespace

@@ -1,10 +1,10 @@
 #include "base/log.h"
 #include "base/text.h"
-#include "json/file.h"
 #include "pipeline/project_list/project_summary.h"
 #include "platform/files.h"
 #include "project/app_settings.h"
 #include "project/catalog.h"
+#include "project/metadata_file.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -36,7 +36,7 @@ std::vector<IndexedProject> scan_projects_root(const Path& root) {
     const Path folder = root / name;
     const auto status = platform::link_status(folder);
     if (name.starts_with('.') || !status || !status->is_folder()) continue;
-    auto metadata = json::read_file<ProjectMetadata>(folder / "project.json");
+    auto metadata = project::read_project_metadata(folder);
     if (!metadata || (metadata->app_id != project::kAppId && metadata->id.text() != name)) continue;
     found.push_back({folder, metadata->id, std::move(*metadata)});
   }

@@ -4,6 +4,7 @@
 #include "json/record.h"
 #include "platform/random.h"
 #include "project/document.h"
+#include "project/working_folders.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -58,6 +59,9 @@ Result<std::optional<PublicationTransaction>> load_publication_transaction(const
   auto transaction = json::read_file<PublicationTransaction>(transaction_file(project));
   if (!transaction && transaction.error().is_not_found()) return std::nullopt;
   TRY(validate_publication_transaction(TRY(transaction)));
+  // A link may lead from there to somebody else's files.
+  const Path folder = transaction->destination(project).parent_path();
+  if (platform::path_exists(folder)) TRY(project::resolve_in_project(project, folder));
   return *std::move(transaction);
 }
 

@@ -5,7 +5,8 @@
 namespace torvane::pipeline {
 
 Result<PipelineStateFile> load_pipeline_state(const project::ProjectPaths& paths) {
-  return json::read_file<PipelineStateFile>(paths.state_file);
+  constexpr uint64_t kLargestState = 256 << 20;  // a hundred thousand pictures need half of it
+  return json::read_file<PipelineStateFile>(paths.state_file, kLargestState);
 }
 
 Result<> save_pipeline_state(const project::ProjectPaths& paths, const PipelineStateFile& state) {

@@ -107,6 +107,9 @@ Result<Path> write_deletion_bitmap(const Path& project, uint64_t revision, uint6
                       .deleted_count = deleted_count,
                       .bitmap_size = bitmap.size()};
   TRY(platform::create_folders(edits_folder(project)));
+  // A link would lead to files that aren't the project's, and older bitmaps are deleted there.
+  if (!TRY(platform::link_status(edits_folder(project))).is_folder())
+    return fail(Error::unsupported_path(edits_folder(project)));
   const Path path = deletion_bitmap_path(project, revision);
   const Path temporary =
       edits_folder(project) / fmt::format(".deleted-{}.mask.tmp", platform::random_uuid().text());

@@ -1,10 +1,9 @@
 #include "base/failure_name.h"
 #include "base/log.h"
-#include "json/file.h"
 #include "platform/trash.h"
 #include "project/catalog.h"
 #include "project/folders.h"
-#include "project/project_metadata.h"
+#include "project/metadata_file.h"
 #include "tasks/generation_lock.h"
 #include "tasks/records/task_order.h"
 #include "tasks/task_service.h"
@@ -19,7 +18,7 @@ constexpr const char* kBusy = "任务运行期间不能删除项目";
 
 // Only what this application has made, and only the project that is meant.
 Result<std::vector<Path>> folders_of(const Uuid& id, const Path& folder) {
-  const auto document = TRY(json::read_file<project::ProjectMetadata>(folder / "project.json"));
+  const auto document = TRY(project::read_project_metadata(folder));
   if (document.id != id) return fail("项目身份校验失败，拒绝删除");
   if (document.app_id == project::kAppId) return std::vector{folder};
   if (folder.filename() != id.text()) return fail("目录没有 Torvane 所有权标记，拒绝删除");
