@@ -18,6 +18,18 @@ namespace {
 namespace ondemand = simdjson::ondemand;
 using JsonType = ondemand::json_type;
 
+// What stood in the text may be of any length.
+std::string quote(std::string_view text) {
+  constexpr size_t kMostCharacters = 80;
+  const std::string_view begin = first_characters(text, kMostCharacters);
+  return fmt::format("`{}{}`", begin, begin.size() < text.size() ? "…" : "");
+}
+
+template <class Names>
+std::string quoted(const Names& names) {
+  return fmt::format("`{}`", fmt::join(names, "`, `"));
+}
+
 // simdjson walks the text forward once; each function below consumes the value that it is given.
 class Reader {
  public:
@@ -203,7 +215,8 @@ Result<> Reader::read_scalar(const Type& type, ondemand::value json, void* value
     case Kind::kUuid: {
       const std::string_view text = TRY(string(json));
       const auto uuid = Uuid::parse(text);
-      if (!uuid) return error(fmt::format("UUID parsing failed: `{}` is no formatted UUID", text));
+      if (!uuid)
+        return error(fmt::format("UUID parsing failed: {} is no formatted UUID", quote(text)));
       *static_cast<Uuid*>(value) = *uuid;
       return {};
     }
@@ -230,15 +243,10 @@ Result<> Reader::null(ondemand::value json) {
   return {};
 }
 
-template <class Names>
-std::string quoted(const Names& names) {
-  return fmt::format("`{}`", fmt::join(names, "`, `"));
-}
-
 Result<size_t> Reader::variant(std::span<const std::string_view> names, std::string_view name) {
   const auto found = std::ranges::find(names, name);
   if (found != names.end()) return found - names.begin();
-  return error(fmt::format("unknown variant `{}`, expected one of {}", name, quoted(names)));
+  return error(fmt::format("unknown variant {}, expected one of {}", quote(name), quoted(names)));
 }
 
 Result<> Reader::read_enum(const Type& type, ondemand::value json, void* value) {
@@ -290,13 +298,14 @@ Result<> Reader::read_object(const Record& record, ondemand::object object, void
     }
     if (found == fields.size()) {
       if (key == tag) {
-        if (std::exchange(tag_seen, true)) return error(fmt::format("duplicate field `{}`", key));
+        if (std::exchange(tag_seen, true))
+          return error(fmt::format("duplicate field {}", quote(key)));
         continue;
       }
       const bool refused =
           unknown_ == Unknown::kRefuse || (record.refuse_unknown && unknown_ != Unknown::kSkip);
       if (refused)
-        return error(fmt::format("unknown field `{}`, expected one of {}", key,
+        return error(fmt::format("unknown field {}, expected one of {}", quote(key),
                                  quoted(fields | std::views::transform(&Field::key))));
       Value ignored;
       TRY(read_tree(pair.value(), ignored));
@@ -390,7 +399,8 @@ Result<> Reader::read_map(const Type& type, ondemand::value json, void* value) {
     std::optional<Uuid> uuid;
     if (type.key().kind == Kind::kUuid) {
       uuid = Uuid::parse(key);
-      if (!uuid) return error(fmt::format("UUID parsing failed: `{}` is no formatted UUID", key));
+      if (!uuid)
+        return error(fmt::format("UUID parsing failed: {} is no formatted UUID", quote(key)));
       typed_key = &*uuid;
     }
     TRY(read(type.element(), pair.value(), type.insert(value, typed_key)));

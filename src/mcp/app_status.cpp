@@ -3,9 +3,10 @@
 #include "activity/redaction.h"
 #include "base/version.h"
 #include "engines/health.h"
+#include "mcp/exports/export_view.h"
 #include "mcp/exports/model_exports.h"
 #include "mcp/task_view.h"
-#include "wording/dictionary.h"
+#include "mcp/words.h"
 
 namespace torvane::mcp {
 namespace {
@@ -35,17 +36,16 @@ const Array& abilities() {
 }
 
 Value describe_engine(const engines::EngineCheck& check) {
-  const std::string detail = wording::translated(check.detail, wording::Language::kEnglish);
   return Object{{"name", name_of(check.kind)},
                 {"version", check.version ? Value(*check.version) : Value()},
                 {"available", check.can_start},
                 {"cpu_only", check.cpu_only ? Value(*check.cpu_only) : Value()},
-                {"detail", activity::redact_log_text(detail, {})}};
+                {"detail", activity::redact_log_text(in_english(check.detail), {})}};
 }
 
-ServiceResult<Value> describe_exports(ModelExports& exports) {
-  const auto status = TRY(exports.status());
-  const Value active = status.active ? TRY(describe_export(*status.active)) : Value();
+ServiceResult<Value> describe_exports(const AgentContext& context) {
+  const auto status = TRY(context.exports.status());
+  const Value active = status.active ? TRY(describe_export(context, *status.active)) : Value();
   const auto formats = enum_names(ExportFormat());
   return Object{{"executor_ready", status.has_page},
                 {"busy", status.is_busy},
@@ -65,7 +65,7 @@ ServiceResult<Value> get_app_status(const AgentContext& context, const Value& ar
   Array engines, roots;
   for (const auto& check : checks) engines.push_back(describe_engine(check));
   for (const Path& root : context.input_roots) roots.emplace_back(shown(root));
-  const Value exports = TRY(describe_exports(context.exports));
+  const Value exports = TRY(describe_exports(context));
   const Value running = active ? TRY(describe_task(context, *active)) : Value();
   const bool ready = std::ranges::all_of(checks, &engines::EngineCheck::can_start);
   return Object{{"app_version", kVersion},

@@ -1,5 +1,7 @@
 #include "mcp/arguments.h"
 
+#include <cmath>
+
 namespace torvane::mcp {
 
 std::unexpected<ServiceError> invalid_arguments(const Error& error) {
@@ -15,6 +17,18 @@ json::Value without_null_members(json::Value arguments) {
   for (const char* name : {"input_path", "inputs", "answers"})
     if (const auto* member = arguments.find(name); member && member->is_null())
       arguments.erase(name);
+  return arguments;
+}
+
+json::Value with_whole_numbers(json::Value arguments) {
+  constexpr double kMostExact = 0x1p53;
+  if (const auto* number = std::get_if<double>(&arguments.data());
+      number && std::trunc(*number) == *number && std::abs(*number) < kMostExact)
+    return static_cast<int64_t>(*number);
+  if (auto* items = arguments.array())
+    for (json::Value& item : *items) item = with_whole_numbers(std::move(item));
+  if (auto* members = arguments.object())
+    for (auto& [name, member] : *members) member = with_whole_numbers(std::move(member));
   return arguments;
 }
 

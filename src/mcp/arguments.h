@@ -20,6 +20,9 @@ ServiceResult<Arguments> read_arguments(const json::Value& arguments) {
 // name the capture, and for answers.
 json::Value without_null_members(json::Value arguments);
 
+// 5.0 is the integer 5, as some agents write it.
+json::Value with_whole_numbers(json::Value arguments);
+
 // By which a request is known again when it comes twice.
 ServiceResult<> check_client_request_id(const std::string& id);
 

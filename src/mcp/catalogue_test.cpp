@@ -18,9 +18,8 @@ bool is_name(std::string_view text, std::string_view others) {
 // when all of them take it. Each of these rules has made one drop the tool or the whole request.
 std::string refused_in(const Value& schema, const std::string& place) {
   static const std::set<std::string_view> known = {
-      "type",      "description", "properties", "required", "items",
-      "enum",      "anyOf",       "minimum",    "maximum",  "minLength",
-      "maxLength", "minItems",    "maxItems",   "default",  "additionalProperties"};
+      "type",    "description", "properties", "required",  "items",    "enum",     "anyOf",
+      "minimum", "maximum",     "minLength",  "maxLength", "minItems", "maxItems", "default"};
   if (!schema.object()) return place + ": no schema";
   for (const auto& [keyword, value] : *schema.object())
     if (!known.contains(keyword)) return place + ": " + keyword;
@@ -38,8 +37,8 @@ std::string refused_in(const Value& schema, const std::string& place) {
                                 : place + ": no items";
   if (*type != Value("object")) return "";
   const Value* properties = schema.find("properties");
-  const Value* others = schema.find("additionalProperties");
-  if (!properties) return others ? refused_in(*others, place + "/*") : place + ": no properties";
+  if (!properties || (properties->object()->empty() && !place.empty()))
+    return place + ": no properties";
   for (const auto& [name, property] : *properties->object()) {
     if (!is_name(name, "_.-")) return place + ": name " + name;
     if (auto refused = refused_in(property, place + "/" + name); !refused.empty()) return refused;
@@ -78,6 +77,7 @@ TEST(Catalogue, IsTakenByTheServicesOfAllAssistants) {
       {R"({"type":"object","properties":{"a":{"$ref":"#/$defs/a"}}})", "/a: $ref"},
       {R"({"type":"object","properties":{"a":{"type":["string","null"]}}})", "/a: not one type"},
       {R"({"type":"object","properties":{"a":{"type":"array"}}})", "/a: no items"},
+      {R"({"type":"object","properties":{"a":{"type":"object"}}})", "/a: no properties"},
       {R"({"type":"object","properties":{"a":{"type":"string","format":"uuid"}}})", "/a: format"},
       {R"({"type":"object","properties":{"a b":{"type":"string"}}})", ": name a b"},
       {R"({"type":"object","properties":{},"required":["a"]})", ": requires a"}};

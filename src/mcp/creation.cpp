@@ -5,6 +5,7 @@
 #include "mcp/gpu_choice.h"
 #include "mcp/questions.h"
 #include "mcp/task_view.h"
+#include "mcp/words.h"
 #include "pipeline/inputs/capture_questions.h"
 #include "pipeline/inputs/input_paths.h"
 #include "project/app_settings.h"
@@ -48,8 +49,7 @@ ServiceResult<std::optional<TaskRecord>> find_made(const AgentContext& context,
     const Value* intent = saved ? saved->find("mcp_intent") : nullptr;
     if ((intent && json::equivalent(*intent, order.intent)) || order.is_older_form(task))
       return std::move(task);
-    return fail("IDEMPOTENCY_CONFLICT",
-                "client_request_id already identifies different parameters");
+    return fail("IDEMPOTENCY_CONFLICT", "相同 client_request_id 已用于不同参数");
   }
   return std::nullopt;
 }
@@ -162,7 +162,14 @@ ServiceResult<Value> parameters_of(const Order& order, const Inspection& found,
 
 ServiceResult<Value> carry_out(const AgentContext& context, const Order& order) {
   TRY(check_client_request_id(order.client_request_id));
-  if (auto made = TRY(find_made(context, order))) return describe_task(context, *made);
+  if (const auto made = TRY(find_made(context, order))) {
+    Value task = TRY(describe_task(context, *made));
+    tell(task, "note",
+         "这个 client_request_id "
+         "已经用过，所以这是当时的任务，没有新建任务。要再生成一个模型，请使用"
+         "新的 client_request_id。");
+    return task;
+  }
   const auto gpu = TRY(choose_gpu(context, order.gpu, {}));
   const Inspection found = TRY(
       std::visit([&](const auto& subject) { return inspect(context, subject); }, order.subject));

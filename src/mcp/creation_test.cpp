@@ -80,14 +80,17 @@ TEST_F(Creation, ReadsOnlyWhatTheUserHasOpened) {
   const Value outside = use("inspect_generation_input", question_about(folder / "brush"));
   EXPECT_EQ(*outside.at("/error/code"), Value("PATH_NOT_AUTHORIZED"));
   EXPECT_EQ(*outside.at("/error/details/authorized_input_roots"), Value(Array{inputs.native()}));
-  for (const Path& missing : {inputs / "missing", Path("~/photos")}) {
-    const Value nowhere = use("inspect_generation_input", question_about(missing));
-    EXPECT_EQ(*nowhere.at("/error/code"), Value("INVALID_PATH"));
-    EXPECT_TRUE(nowhere.at("/error/details/authorized_input_roots"));
-  }
+  for (const Path& missing : {inputs / "missing", Path("~/photos"), Path("photos"), folder / "x"})
+    for (const Value& question : {question_about(missing), question_about_several(missing)}) {
+      const Value nowhere = use("inspect_generation_input", question);
+      EXPECT_EQ(*nowhere.at("/error/code"), Value("INVALID_PATH"));
+      EXPECT_THAT(*nowhere.at("/error/message")->string(), testing::HasSubstr(missing.native()));
+      EXPECT_TRUE(nowhere.at("/error/details/authorized_input_roots"));
+    }
   std::filesystem::create_symlink(elsewhere, photos / "9.jpg");
-  EXPECT_EQ(*use("inspect_generation_input", question_about(photos)).at("/error/message"),
-            Value("Redirected image escapes the selected input directory"));
+  EXPECT_THAT(
+      *use("inspect_generation_input", question_about(photos)).at("/error/message")->string(),
+      testing::StartsWith("Redirected image escapes the selected input directory"));
   EXPECT_EQ(*use("inspect_generation_input", question_about_several(photos)).at("/error/code"),
             Value("PATH_NOT_AUTHORIZED"));
   EXPECT_TRUE(platform::remove_file(elsewhere));
@@ -157,11 +160,15 @@ TEST_F(Creation, MakesOneTaskForOneRequest) {
     ASSERT_TRUE(task.find("task_id")) << *json::compact_text(task);
     EXPECT_EQ(*task.find("status"), Value("created"));
 
+    EXPECT_FALSE(task.find("note"));
+
     // With the default policy written out, and without what only an inspection says.
     request.erase("preflight_id");
     request.set(single ? "inputs" : "input_path", nullptr);
     request.set("generation_policy", value(R"({"version":7,"autoRetryEnabled":true})"));
-    EXPECT_EQ(*use("create_generation_task", request).find("task_id"), *task.find("task_id"));
+    const Value same = use("create_generation_task", request);
+    EXPECT_EQ(*same.find("task_id"), *task.find("task_id"));
+    EXPECT_TRUE(same.find("note")) << "it would be taken for a new one";
     request.set("quality", "high");
     EXPECT_EQ(code(request), "IDEMPOTENCY_CONFLICT");
   }

@@ -51,9 +51,10 @@ Result<std::string> identity_of(const Inspection& inspection) {
 
 ServiceResult<ReshootSourceInspection> inspect_project(const AgentContext& context,
                                                        const Uuid& id) {
-  const auto source = TRY(pipeline::validate_reshoot_source_snapshot(id, context.cancel));
-  TRY(pipeline::authorize_source_project(source, context.input_roots));
-  return TRY(pipeline::inspect_reshoot_source(source));
+  const auto source = pipeline::validate_reshoot_source_snapshot(id, context.cancel);
+  if (!source) return std::unexpected(context.tasks.about_missing_project(id, source.error()));
+  TRY(pipeline::authorize_source_project(*source, context.input_roots));
+  return TRY(pipeline::inspect_reshoot_source(*source));
 }
 
 // No link in the folder leads out of it, not even to another folder that agents may read.

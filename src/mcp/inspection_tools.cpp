@@ -6,10 +6,10 @@
 #include "mcp/gps_status.h"
 #include "mcp/gpu_choice.h"
 #include "mcp/questions.h"
+#include "mcp/words.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/reshoot/source/material_probe.h"
 #include "project/default_gpu.h"
-#include "wording/dictionary.h"
 
 namespace torvane::mcp {
 
@@ -30,14 +30,11 @@ media::FramePlan frame_plan(const pipeline::MaterialAnalysis& capture) {
 }
 
 template <class T>
-Result<Value> value_without_preview(const T& analysis) {
+Result<Value> value_for_agent(const T& analysis) {
   Value value = TRY(json::to_value(analysis));
   if (Value* detection = value.find("projectionDetection")) detection->erase("previewJpeg");
+  value.erase("warnings");
   return value;
-}
-
-void put_into_english(pipeline::RuntimeEstimate& estimate) {
-  estimate.basis = wording::translated(estimate.basis, wording::Language::kEnglish);
 }
 
 Result<Value> estimate(const Inspection& found, const process::GpuDeviceList& cards) {
@@ -45,7 +42,7 @@ Result<Value> estimate(const Inspection& found, const process::GpuDeviceList& ca
   auto estimate = pipeline::estimate_materials_generation_time(
       found.materials, found.analyses, found.quality, project::default_card(settings, cards),
       found.project ? found.project->source_image_count : 0);
-  if (estimate) put_into_english(*estimate);
+  if (estimate) estimate->basis = in_english(estimate->basis);
   return json::to_value(estimate);
 }
 
@@ -59,6 +56,10 @@ ServiceResult<Value> describe(const Inspection& found, const process::GpuDeviceL
   answer.set("source", TRY(json::to_value(found.project)));
   answer.set("generation_policy", TRY(json::to_value(found.policy)));
   answer.set("questions", TRY(open_questions(found, {})));
+  Array warnings;
+  for (const auto& capture : found.analyses)
+    for (const std::string& warning : capture.warnings) warnings.emplace_back(in_english(warning));
+  answer.set("warnings", std::move(warnings));
   return answer;
 }
 
@@ -68,7 +69,7 @@ ServiceResult<Value> inspect_path(const AgentContext& context,
   const auto cards = TRY(find_cards(context));
   Value answer = TRY(describe(found, cards));
   const auto& capture = found.analyses[0];
-  const Value input = TRY(value_without_preview(pipeline::InputAnalysis{
+  const Value input = TRY(value_for_agent(pipeline::InputAnalysis{
       .input_type = capture.video ? ProjectInputType::kVideo : ProjectInputType::kImages,
       .video = capture.video,
       .image_sequence = capture.image_sequence,
@@ -91,7 +92,7 @@ ServiceResult<Value> inspect_materials(const AgentContext& context, const tasks:
   Array captures;
   uint64_t frames = 0;
   for (const auto& capture : found.analyses) {
-    captures.push_back(TRY(value_without_preview(capture)));
+    captures.push_back(TRY(value_for_agent(capture)));
     frames += frame_plan(capture).estimated_frames;
   }
   Value input = Object{{"materials", std::move(captures)}, {"colmap", nullptr}};
@@ -133,8 +134,8 @@ ServiceResult<Value> inspect_reshoot_input(const AgentContext& context,
        .policy = found.policy,
        .card = project::default_card(settings, cards)},
       run));
-  put_into_english(probe.estimate);
-  Value input = TRY(value_without_preview(probe));
+  probe.estimate.basis = in_english(probe.estimate.basis);
+  Value input = TRY(value_for_agent(probe));
   input.set(images ? "duration" : "imageCount", nullptr);
   Value answer = Object{{"input", std::move(input)}};
   answer.set("source", TRY(json::to_value(found.project)));

@@ -4,8 +4,8 @@
 #include "base/version.h"
 #include "json/json.h"
 #include "mcp/catalogue.h"
-#include "mcp/failure.h"
 #include "mcp/tools.h"
+#include "mcp/words.h"
 
 namespace torvane::mcp {
 namespace {
@@ -82,7 +82,9 @@ Answer use_tool(const AgentContext& context, const Value& parameters) {
     return std::unexpected(ProtocolError{kInvalidParameters, "Invalid tool call"});
   auto reply = call_agent_tool(context, *name->string(), arguments ? *arguments : Object());
   if (reply) return tool_result(*std::move(reply), false);
-  return tool_result(Object{{"error", describe_failure(context, reply.error())}}, true);
+  return tool_result(Object{{"error", describe_failure(context, reply.error(),
+                                                       arguments ? *arguments : Object())}},
+                     true);
 }
 
 Answer answer_request(const AgentContext& context, const std::string& method,

@@ -1,7 +1,8 @@
 #include "mcp/protocol.h"
 
-#include "mcp/failure.h"
 #include "mcp/test_agent.h"
+#include "mcp/words.h"
+#include "wording/failure_cases.h"
 
 namespace torvane::mcp {
 namespace {
@@ -60,6 +61,19 @@ TEST_F(Protocol, DescribesItsTools) {
                                    "get_task_status", "read_task_logs", "cancel_task"));
 }
 
+TEST_F(Protocol, TellsFailuresInTheWordsOfTheWindow) {
+  context.input_roots = {"/a", "/card", "/models", "/engines", "/media/ann/disk"};
+  for (const auto& [error, english, chinese] : wording::failure_cases()) {
+    const auto refused = describe_failure(context, error);
+    EXPECT_THAT(*refused.find("message")->string(), testing::StartsWith(english));
+    const wording::StoredFailure stored{.code = "", .message = wording::text_with_facts(error)};
+    const auto ended = describe_failure(context, stored, std::nullopt);
+    EXPECT_EQ(*ended.find("message"), Value(english));
+    const Value* in_chinese = ended.find("message_zh");
+    EXPECT_EQ(in_chinese ? *in_chinese : *ended.find("message"), Value(chinese));
+  }
+}
+
 TEST_F(Protocol, TellsFailuresWithoutWhatIsPrivate) {
   ServiceError error = ServiceError::of("X", "at /home/ann/x");
   const std::pair<const char*, const char*> cases[] = {
@@ -73,17 +87,17 @@ TEST_F(Protocol, TellsFailuresWithoutWhatIsPrivate) {
     error.details = details;
     const Value failure = describe_failure(context, error);
     EXPECT_EQ(*failure.find("details"), value(told));
-    EXPECT_EQ(*failure.find("message"), Value("at [REDACTED]"));
+    EXPECT_EQ(*failure.find("message"), Value("at [REDACTED]."));
   }
   // What lies in its own folders the agent knows.
   const std::string own = inputs.native();
   error.message = fmt::format("{0}/a b.jpg {0} {0}2/c.jpg：/etc/hosts {0}/d: file:///b", own);
   EXPECT_EQ(*describe_failure(context, error).find("message")->string(),
-            fmt::format("{0}/a b.jpg {0} [REDACTED][REDACTED] {0}/d: file:[REDACTED]", own));
+            fmt::format("{0}/a b.jpg {0} [REDACTED][REDACTED] {0}/d: file:[REDACTED].", own));
   // Sentences name the program's own files.
   error.message = "the project.json in /home/ann/x, not garden.json";
   EXPECT_EQ(*describe_failure(context, error).find("message"),
-            Value("the project.json in [REDACTED] not [REDACTED]"));
+            Value("the project.json in [REDACTED] not [REDACTED]."));
 }
 
 TEST_F(Protocol, RefusesWrongArguments) {
@@ -125,9 +139,12 @@ TEST_F(Protocol, RefusesWrongArguments) {
   for (const auto& [tool, arguments, reason] : reasons) {
     const Value told = use(tool, value(arguments));
     EXPECT_EQ(*told.at("/error/message"),
-              Value(std::string("The tool's arguments are invalid: ") + reason));
-    EXPECT_EQ(*told.at("/error/message_zh"), Value(std::string("工具参数无效：") + reason));
+              Value(fmt::format("The tool's arguments are invalid: {}.", reason)));
   }
+  const Value long_one = use("get_task_status", Object{{"task_id", std::string(100'000, 'x')}});
+  EXPECT_LT(json::compact_text(long_one)->size(), 300u);
+  EXPECT_TRUE(use("list_tasks", value(R"({"limit":5.0})")).find("tasks")) << "5.0 is an integer";
+  EXPECT_EQ(refusal("list_tasks", R"({"limit":5.5})"), "INVALID_ARGUMENT");
 }
 
 }  // namespace

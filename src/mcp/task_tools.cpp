@@ -1,9 +1,9 @@
 #include "mcp/task_tools.h"
 
 #include "json/record.h"
-#include "mcp/failure.h"
 #include "mcp/gpu_choice.h"
 #include "mcp/task_view.h"
+#include "mcp/words.h"
 #include "tasks/records/task_order.h"
 
 namespace torvane::mcp {
@@ -94,7 +94,9 @@ ServiceResult<Value> read_task_logs(const AgentContext& context, const tasks::Lo
   const TaskRecord task = TRY(context.tasks.find(request.task_id));
   auto page = TRY(tasks::read_run_logs(task, request, request.sources ? kShown : kLeftOut));
   if (!request.sources) page.activity_events.reset();  // Their sentences are among the entries.
+  for (tasks::LogEntry& entry : page.entries) entry.text = in_english(entry.text);
   Value told = TRY(json::to_value(page));
+  if (task.project_deleted) tell(told, "note", "日志已和模型一起删除。");
   // What the program itself has found wrong stands in no log.
   if (task.error && page.run_id == task.run_id)
     told.set("error", describe_task_error(context, task));

@@ -2,6 +2,7 @@
 
 #include "mcp/task_view.h"
 #include "mcp/test_agent.h"
+#include "pipeline/publication/test_source.h"
 #include "project/document.h"
 #include "tasks/generation_lock.h"
 
@@ -29,6 +30,11 @@ TEST_F(TaskTools, RunATaskAndTellOfIt) {
   EXPECT_EQ(use("read_task_logs", with_task(id)).find("run_id")->string()->size(), 36u);
   for (const char* hidden : {"recent_events", "client_request_id", "request_parameters"})
     EXPECT_FALSE(task.find(hidden)) << hidden;
+
+  Value earlier = with_task(id);
+  earlier.set("run_id", *task.find("task_id"));
+  EXPECT_THAT(*use("cancel_task", earlier).at("/error/message")->string(),
+              testing::StartsWith("That is not the task's latest run, so nothing was cancelled."));
 
   // What was trained with one card is not said to have been trained with another.
   const std::string revision = *json::compact_text(*task.find("revision"));
@@ -86,6 +92,25 @@ TEST_F(TaskTools, SayThatAnotherProgramGenerates) {
   EXPECT_EQ(*refused.at("/error/code"), Value("TASK_BUSY"));
   EXPECT_THAT(*refused.at("/error/message")->string(),
               testing::StartsWith("Another model is being made"));
+}
+
+TEST_F(TaskTools, SayThatAModelWasDeleted) {
+  const pipeline::TestSource source(folder / "source");
+  ASSERT_TRUE(tasks.adopt_projects());
+  const Value before = use("list_tasks").find("tasks")->array()->at(0);
+  EXPECT_EQ(*before.find("project_deleted"), Value(false));
+  ASSERT_TRUE(tasks.delete_project(source.paths.id));
+  const Value task = with_task(*Uuid::parse(*before.find("task_id")->string()));
+  EXPECT_EQ(*use("get_task_status", task).find("project_deleted"), Value(true));
+  EXPECT_TRUE(use("read_task_logs", task).find("note"));
+  Value again = task;
+  again.set("expected_run_id", *before.find("run_id"));
+  EXPECT_EQ(refusal("start_task", *json::compact_text(task)), "PROJECT_DELETED");
+  EXPECT_EQ(refusal("resume_task", *json::compact_text(again)), "PROJECT_DELETED");
+  const Value more = Object{{"input_path", add_video().native()},
+                            {"quality", "fast"},
+                            {"source_project_id", source.paths.id.text()}};
+  EXPECT_EQ(refusal("inspect_generation_input", *json::compact_text(more)), "PROJECT_DELETED");
 }
 
 TEST_F(TaskTools, ListPageByPage) {

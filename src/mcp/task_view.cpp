@@ -3,7 +3,7 @@
 #include <ranges>
 
 #include "json/json.h"
-#include "mcp/failure.h"
+#include "mcp/words.h"
 #include "tasks/records/task_order.h"
 
 namespace torvane::mcp {
@@ -26,15 +26,15 @@ std::optional<float> stage_progress(const TaskRecord& task) {
 }
 
 Value describe_result(const Value& result) {
-  Object view;
+  Value view = Object();
   for (const auto& [name, shown] : {std::pair{"finalPly", "final_ply"},
                                     {"fileSize", "file_size"},
                                     {"splatCount", "splat_count"},
                                     {"inputImages", "input_images"},
-                                    {"registeredImages", "registered_images"},
-                                    {"warning", "warning"}})
-    if (const Value* found = result.find(name); found && !found->is_null())
-      view.emplace_back(shown, *found);
+                                    {"registeredImages", "registered_images"}})
+    if (const Value* found = result.find(name); found && !found->is_null()) view.set(shown, *found);
+  if (const Value* warning = result.find("warning"); warning && warning->string())
+    tell(view, "warning", *warning->string());
   return view;
 }
 
@@ -50,6 +50,7 @@ Result<Value> describe(const TaskRecord& task) {
   Value view = Object{{"task_id", task.task_id.text()},
                       {"status", name_of(task.status)},
                       {"revision", task.revision},
+                      {"project_deleted", task.project_deleted},
                       {"quality", name_of(task.quality)},
                       {"input_path", shown(task.input_path)},
                       {"source", known ? Value(*task.source) : Value()},
@@ -62,6 +63,20 @@ Result<Value> describe(const TaskRecord& task) {
 }
 
 }  // namespace
+
+Value describe_task_error(const AgentContext& context, const TaskRecord& task) {
+  const tasks::TaskError& error = *task.error;
+  Value failure = describe_failure(
+      context, wording::StoredFailure{error.code, error.message, error.classification},
+      task.project_path);
+  if (error.failed_stage) failure.set("failed_stage", name_of(*error.failed_stage));
+  if (error.engine) failure.set("engine", name_of(*error.engine));
+  if (error.exit_code) failure.set("exit_code", *error.exit_code);
+  if (!error.classification) return failure;
+  failure.set("classification", *error.classification);
+  failure.set("classification_is_heuristic", error.classification_is_heuristic);
+  return failure;
+}
 
 ServiceResult<Value> list_task(const AgentContext& context, const TaskRecord& task) {
   Value view = TRY(describe(task));

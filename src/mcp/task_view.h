@@ -10,5 +10,7 @@ ServiceResult<json::Value> describe_task(const AgentContext& context,
                                          const tasks::TaskRecord& task);
 // As one of many.
 ServiceResult<json::Value> list_task(const AgentContext& context, const tasks::TaskRecord& task);
+// The failure that has ended its latest run.
+json::Value describe_task_error(const AgentContext& context, const tasks::TaskRecord& task);
 
 }  // namespace torvane::mcp

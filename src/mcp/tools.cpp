@@ -51,7 +51,7 @@ ServiceResult<Value> call_agent_tool(const AgentContext& context, std::string_vi
   const auto tool = std::ranges::find(kAgentTools, name, &Tool::name);
   if (tool == std::end(kAgentTools)) return fail("UNKNOWN_TOOL", "未知工具");
   try {
-    return tool->run(context, arguments);
+    return tool->run(context, with_whole_numbers(arguments));
   } catch (const std::exception& exception) {  // no memory, for one
     log::error("mcp", "{}: {}", name, exception.what());
     return std::unexpected(ServiceError(Error::message(exception.what())));

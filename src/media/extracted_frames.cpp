@@ -25,8 +25,10 @@ Result<> ensure_output_dirs_free_of_images(const std::vector<Path>& folders) {
     for (const std::string& name : TRY(platform::list_folder(folder))) {
       if (!is_image(folder / name)) continue;
       return fail(
-          FailureName::kEarlierPictures,
-          fmt::format("输出目录 {} 中已有图像；为避免混用残缺结果，任务已停止", shown(folder)));
+          named(FailureName::kEarlierPictures,
+                Error::message(fmt::format("输出目录 {} 中已有图像；为避免混用残缺结果，任务已停止",
+                                           shown(folder)))
+                    .about(folder)));
     }
   }
   return {};

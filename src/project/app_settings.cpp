@@ -44,10 +44,16 @@ Result<AppSettings> load_app_settings() {
 Result<AppSettings> update_app_settings(const std::function<Result<bool>(AppSettings&)>& change) {
   static std::mutex mutex;
   const Path folder = TRY(app_data_dir());
-  const DocumentLock lock = TRY(DocumentLock::take(mutex, folder / "settings.lock"));
-  AppSettings settings = TRY(load_app_settings());
-  if (TRY(change(settings))) TRY(save_json_document(folder / "settings.json", settings));
-  return settings;
+  const auto update = [&]() -> Result<AppSettings> {
+    const DocumentLock lock = TRY(DocumentLock::take(mutex, folder / "settings.lock"));
+    AppSettings settings = TRY(load_app_settings());
+    if (TRY(change(settings))) TRY(save_json_document(folder / "settings.json", settings));
+    return settings;
+  };
+  auto updated = update();
+  if (updated || !updated.error().io_kind()) return updated;
+  return fail(updated.error().about(folder).with_advice(
+      "环境变量 XDG_DATA_HOME 可以为程序自己的文件指定另一个文件夹。"));
 }
 
 }  // namespace torvane::project

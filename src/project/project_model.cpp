@@ -44,7 +44,8 @@ bool external_source_is_unchanged(const ImportedProjectProvenance& imported) {
 Result<PreviewModel> resolve_preview_model(const Uuid& id) {
   auto project = TRY(load_indexed_project(id));
   const ProjectMetadata& metadata = project.metadata;
-  if (metadata.status != ProjectSummaryStatus::kCompleted) return fail("只有已完成的项目可以预览");
+  if (metadata.status != ProjectSummaryStatus::kCompleted)
+    return fail("只有已完成的模型可以显示和导出");
 
   const Path model = project_final_ply_path(project.folder, metadata);
   std::optional<ExternalSource> external;

@@ -12,6 +12,7 @@
 #include "project/catalog.h"
 #include "tasks/actual_configuration.h"
 #include "tasks/generation_lock.h"
+#include "tasks/projects/project_end.h"
 #include "tasks/records/task_order.h"
 #include "tasks/requests/intended_project.h"
 #include "tasks/requests/seen_capture.h"
@@ -184,6 +185,7 @@ ServiceResult<LaunchOutcome> TaskService::launch(const Uuid& task_id,
   const auto launching = TRY(lock_unless_cancelled(launches_, caller.cancel));
   const std::optional<TaskRecord> before = store_.find(task_id);
   if (!before) return fail("TASK_NOT_FOUND", "任务不存在");
+  if (before->project_deleted) return std::unexpected(deleted_project_error());
   const bool continued = after_run.has_value();
   if (continued && before->run_id != after_run)
     return fail("STALE_RUN_ID", "The task execution has changed");

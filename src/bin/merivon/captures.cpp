@@ -15,6 +15,9 @@ using pipeline::MaterialInput;
 using pipeline::MaterialInputs;
 
 Result<GenerationInputs> read_manifest(const Path& manifest) {
+  if (platform::is_folder(manifest))
+    return fail(named(FailureName::kUnreadableList, Error::io(EISDIR, manifest))
+                    .with_advice("这是一个文件夹。要使用其中的图片，请不写 --input-manifest。"));
   auto inputs = json::read<GenerationInputs>(TRY(platform::read_file(manifest)));
   if (inputs) return inputs;
   const std::string& wrong = inputs.error().detail();
@@ -87,6 +90,7 @@ Result<Captures> inspect_captures(const Generate& request, const Console& consol
     if (!looked_at && captures.materials.items.size() > 1 && !looked_at.error().is_cancelled())
       return fail(looked_at.error().with_context("path=" + shown(path)));
     if (!looked_at) return fail(looked_at.error());
+    for (const std::string& warning : looked_at->warnings) console.progress.warn(warning);
     take_findings(material, *looked_at);
     take_answers(material, request);
     captures.analyses.push_back(*looked_at);

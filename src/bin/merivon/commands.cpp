@@ -6,6 +6,7 @@
 #include "engines/ffprobe.h"
 #include "engines/health.h"
 #include "json/json.h"
+#include "media/accepted_files.h"
 #include "media/photos/image_sequence.h"
 #include "media/photos/image_staging.h"
 #include "media/pictures/picture_advice.h"
@@ -32,6 +33,8 @@ Result<media::ImageSequence> read_image_folder(const Path& folder, const Console
                     .about(folder)
                     .with_io_context("path=" + shown(folder))
                     .with_advice(media::advice_for_folder(folder)));
+  for (const std::string& warning : media::captures_beside_pictures(folder))
+    console.progress.warn(warning);
   return images;
 }
 
@@ -42,7 +45,16 @@ Result<engines::VideoInfo> read_video(const Path& video, const Console& console)
   return info;
 }
 
+// For commands that take one video or one folder.
+Result<> check_no_picture(const Path& input) {
+  if (!media::is_supported_image_file(input) || !platform::is_file(input)) return {};
+  const Path folder = TRY(platform::absolute_path(input)).parent_path();
+  return fail(
+      Error::unsupported_path(input).with_advice("图片请以整个文件夹给出：" + shown(folder)));
+}
+
 Result<std::string> run_command(const Probe& probe, const Console& console) {
+  TRY(check_no_picture(probe.input));
   if (platform::is_folder(probe.input))
     return json::pretty_text(TRY(read_image_folder(probe.input, console)).info);
   const auto video = engines::probe_video_info(console.engines, probe.input, console.run);
@@ -52,6 +64,7 @@ Result<std::string> run_command(const Probe& probe, const Console& console) {
 
 Result<std::string> run_command(const Plan& plan, const Console& console) {
   const presets::GenerationPolicy policy = TRY(policy_from_args(plan.policy));
+  TRY(check_no_picture(plan.input));
   if (platform::is_folder(plan.input)) {
     const auto images = TRY(read_image_folder(plan.input, console));
     return json::pretty_text(media::plan_image_set(images.info.image_count));
@@ -107,6 +120,7 @@ Result<std::string> extract_video(const Extract& extract, const presets::Generat
 
 Result<std::string> run_command(const Extract& extract, const Console& console) {
   const presets::GenerationPolicy policy = TRY(policy_from_args(extract.policy));
+  TRY(check_no_picture(extract.input));
   auto extracted = platform::is_folder(extract.input) ? extract_images(extract, console)
                                                       : extract_video(extract, policy, console);
   if (extracted) return extracted;
@@ -128,7 +142,9 @@ Result<Output> run_console_command(const Cli& cli, const CancelToken& interrupte
   ProgressLine progress;
   process::RunContext run;
   run.cancel = interrupted;
-  run.progress = [&](const process::StepProgress& step) { progress.show(step); };
+  run.progress = [&](const process::StepProgress& step) {
+    step.warning ? progress.warn(step.message) : progress.show(step);
+  };
   const Console console{
       cli.engine_dir ? engines::EnginePaths::below(*cli.engine_dir) : engines::resolve_engine_dir(),
       run, progress};

@@ -100,6 +100,10 @@ TEST_F(Failures, SayWhatWhichFileAndWhatNext) {
       {"generate --input-manifest captures.json",
        "This list of captures can't be read: captures.json\nCorrect it, then try again: ",
        "无法读取这份素材清单：captures.json\n请更正它，然后再试一次："},
+      {"generate --input-manifest photos",
+       "This list of captures can't be read: photos\nIt is a folder. To use the pictures in it, "
+       "leave --input-manifest away.",
+       "无法读取这份素材清单：photos\n这是一个文件夹。要使用其中的图片，请不写 --input-manifest。"},
       {"generate photos/1.jpg",
        "This file can't be used here: @/photos/1.jpg\nChoose MP4 or MOV videos, or folders of JPG "
        "or "
@@ -162,12 +166,19 @@ TEST_F(Failures, SayWhatWhichFileAndWhatNext) {
        "different："
        "不同\n--camera-relation unsure：不确定"},
       {"extract photos out/second",
-       "Pictures of an earlier extract are beside this folder; they stay as they are: "
-       "out/second\nEach "
+       "There are pictures in this folder already; they stay as they are: "
+       "@/out/colmap_frames\nEach "
        "output needs a new folder of its own, as garden/frames and kitchen/frames are.",
-       "输出文件夹旁边已有先前提取的图片，它们会保持不变：out/"
-       "second\n每次输出都需要各自的新文件夹，例如"
-       " garden/frames 和 kitchen/frames。"},
+       "这个文件夹中已有图片，它们会保持不变：@/out/"
+       "colmap_frames\n每次输出都需要各自的新文件夹，例如 "
+       "garden/frames 和 kitchen/frames。"},
+      {"probe photos/1.jpg",
+       "This file can't be used here: photos/1.jpg\nChoose MP4 or MOV videos, or folders of JPG or "
+       "PNG pictures.\nGive pictures as a whole folder: @/photos",
+       "这里不能使用这个文件：photos/1.jpg\n请选择 MP4 或 MOV 视频，或包含 JPG 或 PNG "
+       "图片的文件夹。\n图片请以整个文件夹给出：@/photos"},
+      {"generate photos few photos", "A capture was given twice. Remove one of the two: @/photos",
+       "素材存在重复输入，请移除重复项：@/photos"},
   };
   const auto expected = [&](std::string text) {
     for (size_t at = 0; (at = text.find('@', at)) != text.npos;)

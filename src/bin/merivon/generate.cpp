@@ -9,6 +9,8 @@
 #include "json/json.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/run/pipeline_result.h"
+#include "pipeline/state/source_messages.h"
+#include "pipeline/state/work_paths.h"
 #include "platform/files.h"
 #include "project/default_gpu.h"
 #include "project/folders.h"
@@ -49,8 +51,11 @@ Result<T> for_console(ServiceResult<T> result, const Console& console) {
   if (result) return *std::move(result);
   if (console.run.cancel.cancelled()) return fail(Error::cancelled());
   Error error = Error::message(result.error().text());
-  if (const auto& cause = result.error().cause)
+  if (const auto& cause = result.error().cause) {
     error = error.about(cause->file()).with_context(cause->context());
+    if (cause->io_kind() && !cause->is_not_found())
+      error = error.with_advice("--projects-root 可以为项目指定另一个文件夹。");
+  }
   if (result.error().code != "TASK_BUSY") return fail(error);
   return fail(
       error.with_advice("Another generation is running. This one can begin when that has ended."));
@@ -129,6 +134,13 @@ bool few_pictures_joined(const pipeline::PipelineResult& result) {
       .below_minimum();
 }
 
+// The warning says then how to capture.
+bool was_only_turned(const pipeline::PipelineResult& result) {
+  const auto paths =
+      project::build_project_paths(*Uuid::parse(result.project_id), result.project_path);
+  return pipeline::turned_camera_warning(pipeline::database_path(paths)).has_value();
+}
+
 // What a project keeps of a run that has ended at this stage.
 std::string_view kept_work(PipelineStage stage) {
   if (stage == PipelineStage::kExporting) return ", with the trained model";
@@ -157,7 +169,8 @@ Result<Output> outcome(const TaskRecord& task, const Console& console) {
                                    shown(result.final_ply), shown_duration(result.duration_ms),
                                    result.registered_images, result.input_images);
   if (result.warning) remark += '\n' + *result.warning;
-  if (few_pictures_joined(result)) remark.append("\n").append(kHowToCapture);
+  if (few_pictures_joined(result) && !was_only_turned(result))
+    remark.append("\n").append(kHowToCapture);
   return Output{TRY(json::pretty_text(document)), remark};
 }
 

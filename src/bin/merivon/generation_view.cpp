@@ -67,7 +67,7 @@ void GenerationView::tell(const PipelineEvent& event) {
     return line_.say(fmt::format("{:6.2f}% {}: {}", event.progress, stage, event.message));
   }
   if (event.stage != stage_) enter(event.stage, event.elapsed_ms);
-  if (event.level != activity::EventLevel::kInfo) line_.say(event.message);
+  if (event.level != activity::EventLevel::kInfo) line_.warn(event.message);
 }
 
 void GenerationView::enter(PipelineStage stage, uint64_t elapsed_ms) {

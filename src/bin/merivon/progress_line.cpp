@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <cstdio>
+#include <cstdlib>
 
 #include "bin/merivon/reader.h"
 #include "platform/interrupt.h"
@@ -19,9 +20,15 @@ void write(const std::string& text) {
   std::fflush(stderr);
 }
 
+bool is_dumb_terminal() {
+  const char* kind = std::getenv("TERM");
+  return kind && std::string_view(kind) == "dumb";
+}
+
 }  // namespace
 
-ProgressLine::ProgressLine() : visible_(platform::errors_go_to_terminal()) {}
+ProgressLine::ProgressLine()
+    : visible_(platform::errors_go_to_terminal()), can_rewrite_(visible_ && !is_dumb_terminal()) {}
 
 ProgressLine::~ProgressLine() { wipe(); }
 
@@ -32,7 +39,7 @@ void ProgressLine::show(const process::StepProgress& step) {
 
 void ProgressLine::show(std::string_view text) {
   const auto now = std::chrono::steady_clock::now();
-  if (!visible_ || now < next_) return;
+  if (!can_rewrite_ || now < next_) return;
   next_ = now + 100ms;
   shown_ = true;
   // Cut at the terminal's edge: a line that has wrapped can't be written over. The cursor waits at
@@ -43,6 +50,10 @@ void ProgressLine::show(std::string_view text) {
 void ProgressLine::say(std::string_view text) {
   wipe();
   write(for_reader(text) + '\n');
+}
+
+void ProgressLine::warn(const std::string& text) {
+  if (warnings_.insert(text).second) say(text);
 }
 
 void ProgressLine::wipe() {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <chrono>
+#include <set>
 
 #include "process/run_context.h"
 
@@ -20,11 +21,15 @@ class ProgressLine {
   void show(std::string_view text);
   // A line that stays, above the living one.
   void say(std::string_view text);
+  // The same, once for each text: several steps may notice the same thing.
+  void warn(const std::string& text);
 
  private:
   void wipe();
 
   const bool visible_;
+  const bool can_rewrite_;  // the terminal understands how
+  std::set<std::string> warnings_;
   bool shown_ = false;
   std::chrono::steady_clock::time_point next_;
 };

@@ -1,5 +1,5 @@
-// An export that an agent has asked for: what is kept of it, how the page that encodes it moves it
-// on, and what the agent sees.
+// An export that an agent has asked for: what is kept of it, and how the page that encodes it moves
+// it on.
 #pragma once
 
 #include "base/service_error.h"
@@ -75,7 +75,5 @@ struct ExecutorUpdate {
 // Gives whether the phase is another one now. What comes late changes nothing, and nothing does
 // while the user is asked or the export is being cancelled.
 ServiceResult<bool> take_update(ExportJob& job, const ExecutorUpdate& update);
-
-ServiceResult<json::Value> describe_export(const ExportJob& job);
 
 }  // namespace torvane::mcp

@@ -2,6 +2,8 @@
 
 #include "json/record.h"
 #include "mcp/arguments.h"
+#include "mcp/exports/export_view.h"
+#include "mcp/words.h"
 
 namespace torvane::mcp {
 
@@ -13,23 +15,31 @@ JSON_RECORD(ConfirmExport, kRefuseUnknown, required("export_id", &ConfirmExport:
 ServiceResult<json::Value> start_model_export(const AgentContext& context,
                                               const StartExport& request) {
   TRY(check_client_request_id(request.client_request_id));
-  return describe_export(TRY(context.exports.start(request, context.tasks)));
+  const auto [job, is_new] = TRY(context.exports.start(request, context.tasks));
+  json::Value view = TRY(describe_export(context, job));
+  if (!is_new)
+    tell(view, "note",
+         "这个 client_request_id "
+         "已经用过，所以这是当时的导出，没有生成新文件。要导出模型现在的样子，"
+         "请使用新的 client_request_id。");
+  return view;
 }
 
 ServiceResult<json::Value> get_model_export_status(const AgentContext& context,
                                                    const OneExport& request) {
-  return describe_export(TRY(context.exports.find(request.export_id)));
+  return describe_export(context, TRY(context.exports.find(request.export_id)));
 }
 
 ServiceResult<json::Value> confirm_model_export(const AgentContext& context,
                                                 const ConfirmExport& request) {
   const auto& [export_id, confirmation_id, accepted] = request;
-  return describe_export(TRY(context.exports.answer(export_id, confirmation_id, accepted)));
+  return describe_export(context,
+                         TRY(context.exports.answer(export_id, confirmation_id, accepted)));
 }
 
 ServiceResult<json::Value> cancel_model_export(const AgentContext& context,
                                                const OneExport& request) {
-  return describe_export(TRY(context.exports.cancel(request.export_id)));
+  return describe_export(context, TRY(context.exports.cancel(request.export_id)));
 }
 
 }  // namespace torvane::mcp

@@ -77,7 +77,9 @@ TEST_F(AgentExports, AskAboutAnSpzThatWouldBeMovedAndTellOfTheFile) {
   EXPECT_EQ(phase(start("spz")), "starting");
   EXPECT_EQ(work.format, reconstruction::ModelFormat::kSpz);
   EXPECT_EQ(work.edit_revision, 7);
-  EXPECT_EQ(phase(start("spz")), "starting") << "the same request is the same export";
+  const Value again = start("spz");
+  EXPECT_EQ(phase(again), "starting") << "the same request is the same export";
+  EXPECT_THAT(text(again, "/note"), testing::HasSubstr("new client_request_id"));
   EXPECT_EQ(code(start("sog")), "IDEMPOTENCY_CONFLICT");
   EXPECT_EQ(code(start("spz", "second")), "EXPORT_BUSY");
 
@@ -119,11 +121,14 @@ TEST_F(AgentExports, EndWhenTheAgentWantsItOrThePageFails) {
   EXPECT_EQ(phase(start("ply", "second")), "starting");
   ASSERT_TRUE(tell({.phase = kPublishing}));
   EXPECT_EQ(code(use("cancel_model_export", with_id())), "EXPORT_PUBLISHING");
-  ASSERT_TRUE(tell({.phase = kFailed, .error = "No room in /home/ann"}));
+  ASSERT_TRUE(tell({.phase = kFailed,
+                    .error = "文件读写失败：No space left\npath=/home/ann"
+                             "\nfound=StorageFull"}));
   const Value failed = status();
   EXPECT_EQ(phase(failed), "failed");
   EXPECT_EQ(code(failed), "EXPORT_FAILED");
-  EXPECT_EQ(text(failed, "/error/message"), "No room in [REDACTED]");
+  EXPECT_EQ(text(failed, "/error/message"),
+            "The disk is full: [REDACTED]\nFree some space, then try again.");
   EXPECT_EQ(ended.back(), work.session_id);
 }
 
@@ -183,10 +188,10 @@ TEST_F(AgentExports, FailWhenThePageDoesNotBegin) {
                         .send_control = [](const auto&) {}},
                        std::chrono::milliseconds(1));
   ASSERT_TRUE(exports.page_is_ready(page));
-  const auto job = exports.start({project, ExportFormat::kPly, "first"}, tasks);
-  ASSERT_TRUE(job) << job.error().text();
+  const auto started = exports.start({project, ExportFormat::kPly, "first"}, tasks);
+  ASSERT_TRUE(started) << started.error().text();
   given_up.get_future().wait();
-  const auto failed = exports.find(job->export_id);
+  const auto failed = exports.find(started->job.export_id);
   EXPECT_EQ(failed->phase, kFailed);
   EXPECT_EQ(*failed->error->find("code"), Value("EXPORT_EXECUTOR_UNAVAILABLE"));
 }

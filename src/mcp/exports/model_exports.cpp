@@ -2,7 +2,6 @@
 
 #include <condition_variable>
 
-#include "activity/redaction.h"
 #include "json/record.h"
 #include "platform/random.h"
 
@@ -29,7 +28,7 @@ using json::Object;
 using json::Value;
 using enum ExportPhase;
 
-auto not_found() { return fail("EXPORT_NOT_FOUND", "Export job not found"); }
+auto not_found() { return fail("EXPORT_NOT_FOUND", "没有这个导出。"); }
 
 ModelExportControl cancelling(const ExportJob& job) {
   return {.export_id = job.export_id, .executor_id = job.executor_id};
@@ -44,42 +43,44 @@ ServiceResult<ModelExports::Lock> ModelExports::open() {
 }
 
 ServiceResult<> ModelExports::check_free(const StartExport& request, tasks::TaskService& tasks) {
-  if (!has_page())
-    return fail("EXPORT_EXECUTOR_UNAVAILABLE", "The desktop export executor is not ready");
-  if (jobs_.active()) return fail("EXPORT_BUSY", "Another export is active");
-  if (desktop_.is_busy()) return fail("EXPORT_BUSY", "Another GUI or MCP export is active");
+  if (!has_page()) return fail("EXPORT_EXECUTOR_UNAVAILABLE", "Torvane 的窗口现在不能导出。");
+  if (jobs_.active()) return fail("EXPORT_BUSY", "另一个导出正在进行。");
+  if (desktop_.is_busy()) return fail("EXPORT_BUSY", "用户正在窗口中导出模型。");
   const auto task = TRY(tasks.find_active());
   if (task && task->project_id == request.project_id)
-    return fail("TASK_BUSY", "The target project is still running");
+    return fail("TASK_BUSY", "这个模型仍在生成，完成后才能导出。");
   return {};
 }
 
-ServiceResult<ExportJob> ModelExports::start(const StartExport& request,
-                                             tasks::TaskService& tasks) {
+ServiceResult<ModelExports::Started> ModelExports::start(const StartExport& request,
+                                                         tasks::TaskService& tasks) {
   Lock lock = TRY(open());
   const auto is_same_request = [&](const ExportJob& job) {
     return job.client_request_id == request.client_request_id;
   };
   if (const ExportJob* known = jobs_.find(is_same_request)) {
-    if (known->project_id == request.project_id && known->format == request.format) return *known;
-    return fail("IDEMPOTENCY_CONFLICT", "Export request identifies different parameters");
+    if (known->project_id == request.project_id && known->format == request.format)
+      return Started{*known, false};
+    return fail("IDEMPOTENCY_CONFLICT", "相同 client_request_id 已用于不同参数");
   }
   TRY(check_free(request, tasks));
-  const auto session = TRY(desktop_.begin(request.project_id, model_format(request.format)));
+  const auto session = desktop_.begin(request.project_id, model_format(request.format));
+  if (!session)
+    return std::unexpected(tasks.about_missing_project(request.project_id, session.error()));
   const ExportJob job{.export_id = platform::random_uuid(),
                       .project_id = request.project_id,
                       .format = request.format,
                       .client_request_id = request.client_request_id,
                       .executor_id = *executor_,
-                      .session_id = session.id,
-                      .transform = session.transform,
-                      .edit_revision = session.edit_revision};
+                      .session_id = session->id,
+                      .transform = session->transform,
+                      .edit_revision = session->edit_revision};
   jobs_.add(job);
   const auto saved = jobs_.save();
   if (!saved) jobs_.remove(job.export_id);
   lock.unlock();
   if (!saved) {
-    desktop_.end(session.id);
+    desktop_.end(session->id);
     return std::unexpected(saved.error());
   }
   desktop_.send_work({.export_id = job.export_id,
@@ -90,7 +91,7 @@ ServiceResult<ExportJob> ModelExports::start(const StartExport& request,
                       .transform = job.transform,
                       .edit_revision = job.edit_revision});
   expect_page_to_begin(job.export_id);
-  return job;
+  return Started{job};
 }
 
 ServiceResult<ExportJob> ModelExports::find(const Uuid& export_id) {
@@ -106,7 +107,7 @@ ServiceResult<ExportJob> ModelExports::answer(const Uuid& export_id, uint64_t co
   ExportJob* job = jobs_.find(export_id);
   if (!job) return not_found();
   if (job->phase != kAwaitingConfirmation || job->confirmation_id != confirmation_id)
-    return fail("STALE_CONFIRMATION", "No matching pending SPZ confirmation");
+    return fail("STALE_CONFIRMATION", "没有这个待回答的问题。");
   if (!accepted) {
     lock.unlock();
     return cancel(export_id);
@@ -116,7 +117,7 @@ ServiceResult<ExportJob> ModelExports::answer(const Uuid& export_id, uint64_t co
   const auto saved = jobs_.save();
   lock.unlock();
   if (!saved) {
-    (void)fail_export(export_id, "EXPORT_STATE_FAILED", "Could not persist SPZ confirmation");
+    (void)fail_export(export_id, "EXPORT_STATE_FAILED", "无法保存对问题的回答");
     return std::unexpected(saved.error());
   }
   desktop_.send_control({.action = ExportAction::kConfirm,
@@ -131,14 +132,13 @@ ServiceResult<ExportJob> ModelExports::cancel(const Uuid& export_id) {
   ExportJob* job = jobs_.find(export_id);
   if (!job) return not_found();
   if (job->is_over()) return *job;
-  if (job->phase == kPublishing)
-    return fail("EXPORT_PUBLISHING", "Publication is already in progress");
+  if (job->phase == kPublishing) return fail("EXPORT_PUBLISHING", "文件正在保存，已不能取消。");
   job->phase = kCancelling;
   const Uuid session_id = job->session_id;
   const auto saved = jobs_.save();
   lock.unlock();
   if (!saved) {
-    (void)fail_export(export_id, "EXPORT_STATE_FAILED", "Could not persist export cancellation");
+    (void)fail_export(export_id, "EXPORT_STATE_FAILED", "无法保存取消请求");
     return std::unexpected(saved.error());
   }
   desktop_.end(session_id);
@@ -166,7 +166,7 @@ void ModelExports::make_room() {
   const auto now = status();
   if (now && now->active && now->active->phase == kAwaitingConfirmation)
     (void)fail_export(now->active->export_id, "EXPORT_INTERRUPTED",
-                      "The user went on before the question was answered");
+                      "用户在问题得到回答之前使用了窗口的导出功能");
 }
 
 ServiceResult<> ModelExports::replace_page(Lock lock, const std::optional<Uuid>& executor_id) {
@@ -211,7 +211,7 @@ ServiceResult<> ModelExports::update(const ExecutorUpdate& update) {
   if (update.phase == kFailed) {
     lock.unlock();
     return fail_export(update.export_id, update.error_code.value_or("EXPORT_FAILED"),
-                       update.error.value_or("Export failed"));
+                       update.error.value_or("导出没有完成"));
   }
   if (TRY(take_update(*job, update))) return jobs_.save();
   return {};
@@ -239,7 +239,7 @@ ServiceResult<> ModelExports::fail_export(const Uuid& export_id, std::string_vie
   ExportJob* job = jobs_.find(export_id);
   if (!job || job->is_over()) return {};
   job->enter(kFailed);
-  job->error = Object{{"code", code}, {"message", activity::redact_log_text(message, {})}};
+  job->error = Object{{"code", code}, {"message", message}};
   const ExportJob failed = *job;
   auto saved = jobs_.save();
   lock.unlock();
@@ -257,8 +257,7 @@ void ModelExports::expect_page_to_begin(const Uuid& export_id) {
     if (over.stop_requested()) return;
     const auto job = find(export_id);
     if (job && job->phase == kStarting)
-      (void)fail_export(export_id, "EXPORT_EXECUTOR_UNAVAILABLE",
-                        "Desktop executor did not acknowledge");
+      (void)fail_export(export_id, "EXPORT_EXECUTOR_UNAVAILABLE", "Torvane 的窗口没有开始导出");
   });
 }
 

@@ -1,6 +1,7 @@
 #include "media/photos/image_sequence.h"
 
 #include "base/failure_name.h"
+#include "base/text.h"
 #include "base/threads.h"
 #include "media/accepted_files.h"
 #include "media/files_identity.h"
@@ -76,6 +77,12 @@ Result<UsableImages> leave_out_broken_copies(const std::vector<Path>& images,
     (broken[i] ? found.left_out : found.images).push_back(images[i]);
   if (!can_be_left_out(found.left_out.size(), images.size())) return UsableImages{.images = images};
   return found;
+}
+
+std::string broken_copies_warning(const std::vector<Path>& left_out) {
+  std::vector<std::string> names;
+  for (const Path& path : left_out) names.push_back(shown(path));
+  return "不完整的图片可能没有复制完，将不使用它们：" + join(names, " ");
 }
 
 Error different_size_error(const ImageProjectionInfo& photo, PictureSize expected) {

@@ -26,6 +26,8 @@ struct UsableImages {
 Result<UsableImages> leave_out_broken_copies(const std::vector<Path>& images,
                                              const CancelToken& cancel = {});
 
+std::string broken_copies_warning(const std::vector<Path>& left_out);
+
 // Whether so few pictures are broken that it is an accident, and many others remain.
 bool can_be_left_out(size_t broken, size_t all);
 

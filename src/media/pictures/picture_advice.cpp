@@ -33,7 +33,25 @@ bool has_pictures(const Path& folder) {
   return pictures && pictures->size() > 1;
 }
 
+// With pictures of their own.
+std::vector<std::string> inner_folders(const Path& folder, const std::vector<std::string>& names) {
+  std::vector<std::string> found;
+  for (const std::string& name : names)
+    if (platform::is_folder(folder / name) && has_pictures(folder / name))
+      found.push_back(shown(folder / name));
+  return found;
+}
+
 }  // namespace
+
+std::string first_names(std::vector<std::string> names) {
+  constexpr size_t kMost = 5;
+  if (names.size() > kMost) {
+    names.resize(kMost);
+    names.emplace_back("…");
+  }
+  return join(names, " ");
+}
 
 std::string advice_for_picture(const Path& picture) {
   if (!platform::File::open(picture)) return "";  // the system says why
@@ -44,10 +62,7 @@ std::string advice_for_picture(const Path& picture) {
 
 std::string advice_for_folder(const Path& folder) {
   const auto names = platform::list_folder(folder).value_or(std::vector<std::string>());
-  std::vector<std::string> folders;
-  for (const std::string& name : names)
-    if (platform::is_folder(folder / name) && has_pictures(folder / name))
-      folders.push_back(shown(folder / name));
+  const std::vector<std::string> folders = inner_folders(folder, names);
   if (!folders.empty()) return "图片在里面的文件夹中。请改为选择：" + join(folders, " ");
   for (const std::string& name : names) {
     const std::string_view format = other_format(folder / name);
@@ -58,6 +73,23 @@ std::string advice_for_folder(const Path& folder) {
   if (std::ranges::any_of(names, is_supported_video_file))
     return "这个文件夹里是视频。请直接选择这些视频，而不是文件夹。";
   return "";
+}
+
+std::vector<std::string> captures_beside_pictures(const Path& folder) {
+  const auto names = platform::list_folder(folder).value_or(std::vector<std::string>());
+  std::vector<std::string> videos;
+  for (const std::string& name : names)
+    if (is_supported_video_file(name) && platform::is_file(folder / name))
+      videos.push_back(shown(folder / name));
+  std::vector<std::string> found;
+  const auto tell = [&](std::string_view what, const std::vector<std::string>& unused) {
+    if (unused.empty()) return;
+    found.push_back(fmt::format("不会使用{}。如果它们也属于这个场景，请同时选择：{}", what,
+                                first_names(unused)));
+  };
+  tell("里面文件夹中的图片", inner_folders(folder, names));
+  tell("图片旁边的视频", videos);
+  return found;
 }
 
 }  // namespace torvane::media

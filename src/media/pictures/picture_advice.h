@@ -2,10 +2,14 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "base/paths.h"
 
 namespace torvane::media {
+
+// The first few of them, where there may be any number.
+std::string first_names(std::vector<std::string> names);
 
 // For a picture that can't be read: programs and phones save other formats under the name of a JPG.
 std::string advice_for_picture(const Path& picture);
@@ -13,5 +17,9 @@ std::string advice_for_picture(const Path& picture);
 // For a folder without pictures: they may lie in folders inside it, have another format or be
 // videos. Empty where nothing is known.
 std::string advice_for_folder(const Path& folder);
+
+// What lies with a folder's pictures and isn't used: pictures in folders inside it, and videos. A
+// sentence for either.
+std::vector<std::string> captures_beside_pictures(const Path& folder);
 
 }  // namespace torvane::media

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 
 #include "base/enumerations.h"
 #include "engines/engine_paths.h"
@@ -11,7 +12,16 @@
 
 namespace torvane::media {
 
-// With the number of frames that there really are: many files state more or fewer.
+// So many frames are clearly fewer than the video should have: it was not copied to its end, or is
+// damaged. What was only cut away from its ends is no loss.
+bool lacks_frames(const engines::VideoInfo& stated, uint64_t frames);
+std::string incomplete_video_warning(const Path& video);
+
+// The file ends before its pictures do. Reads only where its parts begin.
+bool is_cut_off_video(const Path& video);
+
+// With the number of frames that there really are: many files state more or fewer. Warns of a video
+// that lacks some.
 Result<engines::VideoInfo> read_video_info(const engines::EnginePaths& engines, const Path& video,
                                            process::RunContext& run);
 

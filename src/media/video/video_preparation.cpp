@@ -5,6 +5,7 @@
 #include "engines/ffprobe.h"
 #include "json/json.h"
 #include "media/video/frame_times.h"
+#include "media/video/video_frames.h"
 #include "media/working_files.h"
 #include "platform/files.h"
 #include "presets/reconstruction_settings.h"
@@ -152,10 +153,8 @@ Result<PreparedVideoFrames> prepare_video_frames(const engines::EnginePaths& eng
                                       replaces_rate(preparation));
   };
   if (preparation.planned) preparation.planned(metrics());
-  if (counted.total_frames < info.total_frames / 10 * 9)
-    run.report({.message = fmt::format("视频不完整，可能没有复制完：{}。将使用其中已有的画面。",
-                                       shown(preparation.video)),
-                .warning = true});
+  if (lacks_frames(info, counted.total_frames))
+    run.report({.message = incomplete_video_warning(preparation.video), .warning = true});
 
   report_extraction(
       run, preparation,

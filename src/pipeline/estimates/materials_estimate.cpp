@@ -21,17 +21,17 @@ std::optional<RuntimeEstimate> estimate_materials_generation_time(
   for (size_t i = 0; i < captures.size(); ++i) {
     const MaterialAnalysis& capture = captures[i];
     const auto& images = capture.image_sequence;
-    run.total_frames += images ? images->image_count : capture.video->total_frames;
     const uint64_t pictures = images ? images->image_count : capture.plan->estimated_frames;
     run.frame_count += pictures;
     matched.push_back(matched_capture(materials[i], pictures, quality));
   }
   run.pairs = presets::estimate_pairs(matched) - presets::estimate_pairs(project);
   if (run.frame_count == 0) return std::nullopt;
-  run.total_frames += project_pictures;
   run.frame_count += project_pictures;
   const MaterialAnalysis& first = captures[0];
   run.from_images = captures.size() > 1 || !first.video;
+  if (!run.from_images && project_pictures == 0)
+    run.video_frames = first.plan->bridge_source_frames.value_or(first.video->total_frames);
   const media::PictureSize size =
       first.video ? media::display_size(*first.video)
                   : media::PictureSize{first.image_sequence->width, first.image_sequence->height};

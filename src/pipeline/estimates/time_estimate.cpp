@@ -79,9 +79,9 @@ Samples choose_samples(const PlannedRun& planned, const Runs& history) {
 }
 
 std::string basis(const PlannedRun& run, const Samples& samples) {
-  const std::string input = run.from_images ? fmt::format("根据 {} 张输入图片", run.frame_count)
-                                            : fmt::format("根据输入 {} 总帧、预计处理 {} 帧",
-                                                          run.total_frames, run.frame_count);
+  const std::string input = run.video_frames ? fmt::format("根据输入 {} 总帧、预计处理 {} 帧",
+                                                           *run.video_frames, run.frame_count)
+                                             : fmt::format("根据 {} 张输入图片", run.frame_count);
   if (samples.runs.empty()) return input + "和质量档位估算；完成任务后会自动校准";
   return fmt::format("{}、质量档位和本机 {} 个{}任务校准", input, samples.runs.size(),
                      run.from_images ? "历史" : samples.label);

@@ -10,9 +10,9 @@ namespace torvane::pipeline {
 struct PlannedRun {
   bool from_images = false;
   Quality quality = Quality::kFast;
-  uint64_t total_frames = 0;      // of the input
-  uint64_t frame_count = 0;       // that will be worked on
-  std::optional<uint64_t> pairs;  // of them, that will be compared
+  std::optional<uint64_t> video_frames;  // where all pictures come from one video
+  uint64_t frame_count = 0;              // that will be worked on
+  std::optional<uint64_t> pairs;         // of them, that will be compared
   uint32_t working_width = 0;
   std::optional<presets::ResolvedBrushTrainingPreset> preset;
   std::optional<uint32_t> calibration_key;

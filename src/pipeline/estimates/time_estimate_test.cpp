@@ -41,7 +41,7 @@ class TimeEstimate : public testing::Test {
   }
 
   PlannedRun planned{.quality = Quality::kBalanced,
-                     .total_frames = 5000,
+                     .video_frames = 5000,
                      .frame_count = 1100,
                      .working_width = 1920,
                      .calibration_key = 1};

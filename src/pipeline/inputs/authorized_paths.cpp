@@ -7,10 +7,14 @@
 namespace torvane::pipeline {
 
 ServiceResult<Path> authorize_material_path(const Path& path, const AuthorizedRoots& roots) {
+  const std::string named = "path=" + shown(path);
+  if (!path.is_absolute())
+    return fail("INVALID_PATH", Error::message("这不是绝对路径").with_context(named));
   auto real = platform::real_path(path);
   if (!real)
-    return fail("INVALID_PATH",
-                with_cause(real.error(), Error::message("输入不存在或不可访问")).about(path));
+    return fail(
+        "INVALID_PATH",
+        with_cause(real.error(), Error::message("输入不存在或不可访问")).with_context(named));
   const auto holds = [&](const Path& root) {
     return platform::real_path(root) == root && is_inside(*real, root);
   };
@@ -31,6 +35,10 @@ ServiceResult<> authorize_request_paths(const GenerationInputs& inputs,
   // Which pictures a reconstruction uses is read from its files.
   if (const auto* colmap = std::get_if<ReconstructionInput>(&inputs.value))
     TRY(list_authorized_directory(colmap->input.model, roots));
+  // Nothing is said of files elsewhere, not even whether they are there.
+  if (const auto* materials = std::get_if<MaterialInputs>(&inputs.value))
+    for (const MaterialInput& item : materials->items)
+      for (const Path& path : given_paths(item.source)) TRY(authorize_material_path(path, roots));
   for (const Path& path : TRY(normalize_input_paths(inputs))) {
     if (platform::is_folder(path)) {
       TRY(list_authorized_directory(path, roots));

@@ -28,7 +28,7 @@ TEST(AuthorizedPaths, EndWhereTheUsersFoldersEnd) {
       {"open-too/b.mp4", outside},
       {"open/linking", outside},
       {"open/leads-out.mp4", outside},
-      {"open/missing.mp4", "IO_ERROR"},
+      {"open/missing.mp4", "INVALID_PATH"},
       {"open/../secret.jpg", outside},
   };
   const AuthorizedRoots roots = {folder / "gone", folder / "replaced", folder / "open"};
@@ -40,7 +40,8 @@ TEST(AuthorizedPaths, EndWhereTheUsersFoldersEnd) {
     EXPECT_EQ(authorized ? "" : authorized.error().code, code) << path;
   }
   EXPECT_EQ(*authorize_material_path(folder / "leads-in.mp4", roots), folder / "open/a.mp4");
-  EXPECT_EQ(authorize_material_path(folder / "missing", {}).error().code, "INVALID_PATH");
+  for (const Path& path : {folder / "missing", Path("open"), Path("~/open")})
+    EXPECT_EQ(authorize_material_path(path, roots).error().code, "INVALID_PATH") << path;
 
   process::RunContext run;
   EXPECT_TRUE(authorize_run_inputs(single_input(folder / "open-too"), run));

@@ -15,7 +15,7 @@ namespace {
 
 constexpr size_t kLongestId = 128;
 
-std::unexpected<Error> duplicate() { return fail("素材存在重复输入，请移除重复项。"); }
+Error duplicate() { return Error::message("素材存在重复输入，请移除重复项。"); }
 
 template <class Source>
 MaterialInput material(Source source) {
@@ -53,8 +53,6 @@ Result<std::vector<MaterialInput>> classify_input_paths(const std::vector<Path>&
   ImageFiles pictures;
   for (const Path& given : paths) {
     const Path path = TRY(platform::absolute_path(given));
-    // A closed folder is refused by its own name, not by that of something looked for in it.
-    if (platform::is_folder(path)) TRY_CONTEXT(platform::list_folder(path), "path=" + shown(path));
     if (TRY_CONTEXT(probe_colmap_data(path), "path=" + shown(path)))
       return fail(Error::of(Error::Kind::kColmapDisabled));
     if (platform::is_folder(path)) {
@@ -134,13 +132,13 @@ Result<std::vector<Path>> normalize_input_paths(const GenerationInputs& inputs) 
   for (const MaterialInput& item : items) {
     const bool valid =
         !item.id.empty() && item.id.size() <= kLongestId && item.id != kSourceProjectId;
-    if (!valid || !ids.insert(item.id).second) return duplicate();
+    if (!valid || !ids.insert(item.id).second) return fail(duplicate());
     if (const auto* video = std::get_if<VideoFile>(&item.source.value))
       if (!media::is_supported_video_file(video->path))
         return fail(Error::unsupported_path(video->path));
     for (const Path& path : given_paths(item.source)) {
       const Path real = TRY_CONTEXT(platform::real_path(path), "path=" + shown(path));
-      if (!known.insert(real).second) return duplicate();
+      if (!known.insert(real).second) return fail(duplicate().about(path));
       paths.push_back(path);
     }
   }

@@ -68,7 +68,8 @@ TEST_F(InputPaths, SelectedMaterialIsScreened) {
       {{"Sparse/"}, kColmap},
       {{"a.jpg", "alone/Cameras.TXT"}, kColmap},
       {{"x.DB"}, kColmap},
-      {{"missing"}, "文件读写失败：No such file or directory"},
+      {{"missing"},
+       "文件读写失败：No such file or directory\npath=" + (folder / "missing").native()},
   };
   for (const auto& [selected, refusal] : cases) {
     std::vector<Path> paths;

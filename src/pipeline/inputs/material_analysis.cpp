@@ -12,6 +12,7 @@
 #include "media/files_identity.h"
 #include "media/photos/image_sequence.h"
 #include "media/pictures/picture_advice.h"
+#include "media/video/video_frames.h"
 #include "media/video/video_projection.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
@@ -35,7 +36,8 @@ JSON_RECORD(MaterialAnalysis, required("id", &MaterialAnalysis::id),
             required("dimensions", &MaterialAnalysis::dimensions),
             required("projectionDetection", &MaterialAnalysis::projection_detection),
             nullable("plan", &MaterialAnalysis::plan),
-            optional("frameSamplingRange", &MaterialAnalysis::frame_sampling_range));
+            optional("frameSamplingRange", &MaterialAnalysis::frame_sampling_range),
+            sparse("warnings", &MaterialAnalysis::warnings));
 
 JSON_RECORD(ReshootSourceSummary, required("identity", &ReshootSourceSummary::identity),
             required("imageCount", &ReshootSourceSummary::image_count),
@@ -53,6 +55,8 @@ struct Content {
   InputAnalysis analysis;  // its projection holds the identity of the files
   Dimensions dimensions;   // of pictures
   uint64_t panoramas = 0;  // among the pictures, as they themselves say
+  uint64_t frames = 0;     // that a video really has
+  std::vector<std::string> warnings;
 };
 
 InputSource source_of(const Path& path) {
@@ -66,9 +70,15 @@ Result<Content> read_video(const engines::EnginePaths& engines, const Path& path
   const bool is_mp4 = equal_ignoring_case(path.extension().native(), ".mp4");
   auto projection = media::detect_projection(video.report, video.info, is_mp4);
   projection.preview_jpeg = media::preview_of_video(engines, path, video, run.cancel);
-  return Content{{.input_type = ProjectInputType::kVideo,
-                  .video = video.info,
-                  .projection_detection = std::move(projection)}};
+  Content content{.analysis = {.input_type = ProjectInputType::kVideo,
+                               .video = video.info,
+                               .projection_detection = std::move(projection)},
+                  .frames = video.info.total_frames};
+  if (!media::is_cut_off_video(path)) return content;  // counting would read all of it
+  content.frames = TRY(engines::count_video_frames(engines, path, run));
+  if (media::lacks_frames(video.info, content.frames))
+    content.warnings.push_back(media::incomplete_video_warning(path));
+  return content;
 }
 
 Result<media::ImageSequence> inspect_counted(const std::vector<Path>& pictures,
@@ -81,11 +91,14 @@ Result<media::ImageSequence> inspect_counted(const std::vector<Path>& pictures,
 }
 
 // Leaves out the few that were not copied to their end.
-Result<media::ImageSequence> inspect_usable(std::vector<Path>& pictures, process::RunContext& run) {
+Result<media::ImageSequence> inspect_usable(std::vector<Path>& pictures,
+                                            std::vector<std::string>& warnings,
+                                            process::RunContext& run) {
   auto all = inspect_counted(pictures, run);
   if (all || all.error().is_cancelled()) return all;
   auto usable = TRY(media::leave_out_broken_copies(pictures, run.cancel));
   if (usable.left_out.empty()) return all;
+  warnings.push_back(media::broken_copies_warning(usable.left_out));
   pictures = std::move(usable.images);
   return inspect_counted(pictures, run);
 }
@@ -93,10 +106,12 @@ Result<media::ImageSequence> inspect_usable(std::vector<Path>& pictures, process
 Result<Content> read_pictures(const engines::EnginePaths& engines, const InputSource& source,
                               process::RunContext& run) {
   std::vector<Path> files = TRY(list_input_sources(source));
-  const media::ImageSequence pictures = TRY(inspect_usable(files, run));
-  Content content{{.input_type = ProjectInputType::kImages,
-                   .image_sequence = pictures.info,
-                   .projection_detection = pictures.projection}};
+  std::vector<std::string> warnings;
+  const media::ImageSequence pictures = TRY(inspect_usable(files, warnings, run));
+  Content content{.analysis = {.input_type = ProjectInputType::kImages,
+                               .image_sequence = pictures.info,
+                               .projection_detection = pictures.projection},
+                  .warnings = std::move(warnings)};
   content.analysis.projection_detection->preview_jpeg =
       media::preview_of_photo(engines, files.front(), run.cancel);
   std::set<std::array<uint32_t, 2>> dimensions;
@@ -164,8 +179,8 @@ Result<> check_names(const InputSource& source) {
   return {};
 }
 
-Result<> check_video(const engines::VideoInfo& video) {
-  if (video.total_frames > 1) return {};
+Result<> check_video(const Content& video) {
+  if (video.frames > 1) return {};
   return fail(Error::of(Error::Kind::kInvalidVideo, "其中只有一张画面"));
 }
 
@@ -187,14 +202,15 @@ Result<InputAnalysis> analyze_material_source(const engines::EnginePaths& engine
 }
 
 Result<> recall_video(const std::optional<VideoAnalysis>& known, const Path& video) {
-  if (!known || platform::is_folder(video)) return {};
+  if (!known || platform::is_folder(video) || media::is_cut_off_video(video)) return {};
   const std::string& identity = known->projection_detection.source_identity;
   if (TRY(compute_input_identity(source_of(video))) != identity) return {};
   const std::lock_guard lock(memory().mutex);
   if (!memory().find(identity))
-    memory().add({{.input_type = ProjectInputType::kVideo,
-                   .video = known->video,
-                   .projection_detection = known->projection_detection}});
+    memory().add({.analysis = {.input_type = ProjectInputType::kVideo,
+                               .video = known->video,
+                               .projection_detection = known->projection_detection},
+                  .frames = known->video.total_frames});
   return {};
 }
 
@@ -216,7 +232,7 @@ Result<MaterialAnalysis> analyze_material(const engines::EnginePaths& engines,
   TRY(check_names(material.source));
   if (!is_video) TRY(check_pictures(material.source));
   Content content = TRY(find_content(engines, material.source, run));
-  TRY(is_video ? check_video(*content.analysis.video) : check_panoramas(content));
+  TRY(is_video ? check_video(content) : check_panoramas(content));
 
   MaterialAnalysis analysis{
       .id = material.id,
@@ -224,18 +240,23 @@ Result<MaterialAnalysis> analyze_material(const engines::EnginePaths& engines,
       .video = content.analysis.video,
       .image_sequence = content.analysis.image_sequence,
       .dimensions = std::move(content.dimensions),
-      .projection_detection = *std::move(content.analysis.projection_detection)};
-  if (std::holds_alternative<ImageFolder>(material.source.value))
+      .projection_detection = *std::move(content.analysis.projection_detection),
+      .warnings = std::move(content.warnings)};
+  if (const auto* folder = std::get_if<ImageFolder>(&material.source.value)) {
     analysis.legacy_identity = analysis.identity;
+    std::ranges::move(media::captures_beside_pictures(folder->path),
+                      std::back_inserter(analysis.warnings));
+  }
   if (!analysis.video) return analysis;
+  engines::VideoInfo video = *analysis.video;
+  video.total_frames = content.frames;
   if (!policy) {
-    analysis.plan =
-        media::plan_video_frames(*analysis.video, quality, media::FrameChoice::kCandidates);
+    analysis.plan = media::plan_video_frames(video, quality, media::FrameChoice::kCandidates);
     return analysis;
   }
-  analysis.plan = TRY(media::validate_frame_sampling_options(*policy, material.frame_removal_fps,
-                                                             *analysis.video, quality));
-  analysis.frame_sampling_range = media::frame_sampling_range(*policy, *analysis.video, quality);
+  analysis.plan = TRY(
+      media::validate_frame_sampling_options(*policy, material.frame_removal_fps, video, quality));
+  analysis.frame_sampling_range = media::frame_sampling_range(*policy, video, quality);
   return analysis;
 }
 

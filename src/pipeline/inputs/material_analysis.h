@@ -47,6 +47,7 @@ struct MaterialAnalysis {
   media::ProjectionDetection projection_detection;
   std::optional<media::FramePlan> plan;
   std::optional<media::FrameSamplingRange> frame_sampling_range;
+  std::vector<std::string> warnings;  // what of it is missing or will not be used
 
   static const json::Type& json();
 };

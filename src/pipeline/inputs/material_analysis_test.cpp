@@ -122,6 +122,32 @@ TEST_F(MaterialAnalysisTest, CountsThePicturesOfABigCapture) {
   EXPECT_EQ(counts.back(), std::pair(uint64_t{39}, uint64_t{39}));
 }
 
+TEST_F(MaterialAnalysisTest, CountsTheFramesOfAVideoThatWasNotCopiedToItsEnd) {
+  script(engines.ffprobe, R"(case "$*" in *packet=flags*) yes K__ | head -n 60; exit;; esac
+echo '{"streams":[{"width":128,"height":72,"avg_frame_rate":"25/1"}],"format":{"duration":"4"}}')");
+  const std::string whole("\0\0\0\010free\0\0\0\020mdatpictures", 24);
+  const auto look_at = [&](std::string_view bytes) {
+    return *analyze_material(engines, {.id = "a", .source = {VideoFile{add("a.mp4", bytes)}}},
+                             Quality::kFast, presets::GenerationPolicy(), run);
+  };
+  EXPECT_EQ(look_at(whole).plan->bridge_source_frames, 100u);
+  EXPECT_THAT(look_at(whole).warnings, testing::IsEmpty());
+  const MaterialAnalysis half = look_at(std::string_view(whole).substr(0, 20));
+  EXPECT_EQ(half.plan->bridge_source_frames, 60u);
+  EXPECT_THAT(half.warnings, testing::ElementsAre(testing::StartsWith("视频不完整")));
+}
+
+TEST_F(MaterialAnalysisTest, TellsWhatLiesBesideItsPictures) {
+  const std::string photo = media::fixtures::jpeg({40, 30});
+  for (const char* name : {"trip/1.jpg", "trip/2.jpg", "trip/day 2/1.jpg", "trip/day 2/2.jpg"})
+    add(name, photo);
+  add("trip/walk.mp4");
+  const auto found = analyze_material(
+      engines, {.id = "a", .source = {ImageFolder{folder / "trip"}}}, Quality::kFast, {}, run);
+  EXPECT_THAT(found->warnings, testing::ElementsAre(testing::HasSubstr("trip/day 2"),
+                                                    testing::HasSubstr("trip/walk.mp4")));
+}
+
 TEST_F(MaterialAnalysisTest, RefusesPicturesThatCantBeOneCapture) {
   const auto panorama = [&](const char* name, media::PictureSize size) {
     const std::string xmp =

@@ -63,6 +63,8 @@ Result<bool> has_two_pictures(const Path& folder) {
 
 Result<bool> probe_colmap_data(const Path& path) {
   if (!TRY(platform::file_status(path)).is_folder()) return is_colmap_file(path);
+  // A closed folder is refused by its own name, not by that of something looked for in it.
+  TRY(platform::list_folder(path));
   std::vector<Path> candidates = {path, path / "sparse"};
   std::ranges::move(TRY(list_plain_subfolders(path / "sparse")), std::back_inserter(candidates));
   if (equal_ignoring_case(tidy(path).filename().native(), "sparse"))
@@ -74,7 +76,8 @@ Result<bool> probe_colmap_data(const Path& path) {
 
 Result<> screen_material_paths(const std::vector<Path>& paths) {
   for (const Path& path : paths)
-    if (TRY(probe_colmap_data(path))) return fail(Error::of(Error::Kind::kColmapDisabled));
+    if (TRY_CONTEXT(probe_colmap_data(path), "path=" + shown(path)))
+      return fail(Error::of(Error::Kind::kColmapDisabled));
 
   const auto unsupported = [](const Path& path) {
     return Error::of(Error::Kind::kUnsupportedInput).about(path);

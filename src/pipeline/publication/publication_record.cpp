@@ -25,7 +25,8 @@ std::optional<std::string> warning_of(const project::ProjectPaths& paths,
   std::vector<std::string> lines;
   if (state.inputs)
     for (auto& line :
-         {partial_material_warning(*state.inputs), damaged_photos_warning(*state.inputs)})
+         {partial_material_warning(*state.inputs), damaged_photos_warning(*state.inputs),
+          incomplete_videos_warning(*state.inputs)})
       if (line) lines.push_back(*line);
   const reconstruction::SparseRegistration found{.input_images = output.input_images,
                                                  .registered_images = output.registered_images};

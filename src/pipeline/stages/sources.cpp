@@ -132,12 +132,8 @@ Result<> take_frames(Run& run, const MaterialInput& material, size_t index,
 Result<> take_photos(Run& run, size_t index, media::WorkingImages images,
                      SourceCheckpoint& source) {
   auto usable = TRY(media::leave_out_broken_copies(source.originals, run.cancel()));
-  if (!usable.left_out.empty()) {
-    std::vector<std::string> names;
-    for (const Path& path : usable.left_out) names.push_back(shown(path));
-    run.context.report({.message = "不完整的图片可能没有复制完，将不使用它们：" + join(names, " "),
-                        .warning = true});
-  }
+  if (!usable.left_out.empty())
+    run.context.report({.message = media::broken_copies_warning(usable.left_out), .warning = true});
   auto photos =
       TRY(media::inspect_image_sequence(usable.images, media::SequenceSizes::kAny, run.cancel()));
   TRY(media::leave_out_damaged_photos(photos, run.context));

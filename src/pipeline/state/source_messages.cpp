@@ -6,6 +6,8 @@
 #include <set>
 
 #include "base/text.h"
+#include "media/pictures/picture_advice.h"
+#include "media/video/video_frames.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
 #include "presets/current_config.h"
@@ -101,12 +103,17 @@ std::optional<std::string> damaged_photos_warning(const InputCheckpoint& checkpo
     for (const Path& file : files) names.push_back(shown(file.filename()));
   }
   if (names.empty()) return std::nullopt;
-  constexpr size_t kNamed = 5;
-  if (names.size() > kNamed) {
-    names.resize(kNamed);
-    names.emplace_back("…");
-  }
-  return "已损坏的图片没有使用：" + join(names, " ");
+  return "已损坏的图片没有使用：" + media::first_names(names);
+}
+
+std::optional<std::string> incomplete_videos_warning(const InputCheckpoint& checkpoint) {
+  std::vector<std::string> names;
+  for (const SourceCheckpoint& source : checkpoint.sources)
+    if (source.video && source.frames && source.frames->bridge_source_frames &&
+        media::lacks_frames(*source.video, *source.frames->bridge_source_frames))
+      names.push_back(source_display_name(checkpoint, source.id));
+  if (names.empty()) return std::nullopt;
+  return "不完整的视频只使用了其中已有的画面：" + media::first_names(names);
 }
 
 std::optional<std::string> low_registration_warning(

@@ -22,6 +22,7 @@ std::optional<std::string> partial_material_warning(const InputCheckpoint& check
 // Photos that were left out because they are damaged, by name, as long as the captures are the
 // same.
 std::optional<std::string> damaged_photos_warning(const InputCheckpoint& checkpoint);
+std::optional<std::string> incomplete_videos_warning(const InputCheckpoint& checkpoint);
 
 // The model holds fewer of all pictures than the configuration in force wants.
 std::optional<std::string> low_registration_warning(

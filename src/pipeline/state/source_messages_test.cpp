@@ -85,6 +85,20 @@ TEST(SourceMessages, NameDamagedPhotos) {
   EXPECT_FALSE(damaged_photos_warning(checkpoint));
 }
 
+TEST(SourceMessages, NameIncompleteVideos) {
+  SourceCheckpoint source{
+      .id = "a", .video = engines::VideoInfo{.duration = 10, .fps = 30, .total_frames = 300}};
+  source.frames = media::FrameState{.bridge_source_frames = 290};
+  InputCheckpoint checkpoint;
+  checkpoint.request.value = MaterialInputs{{{.id = "a", .source = {VideoFile{"/b/walk.mp4"}}}}};
+  checkpoint.sources = {source};
+  EXPECT_FALSE(incomplete_videos_warning(checkpoint));
+  checkpoint.sources[0].frames->bridge_source_frames = 150;
+  EXPECT_EQ(incomplete_videos_warning(checkpoint), "不完整的视频只使用了其中已有的画面：walk.mp4");
+  checkpoint.sources[0].video->duration = 5;  // the rest was cut away without writing it anew
+  EXPECT_FALSE(incomplete_videos_warning(checkpoint));
+}
+
 TEST(SourceMessages, TellOfAPartThatCouldNotBeJoined) {
   const auto warning = [](BridgeBackfillStatus status, uint64_t registered) {
     return failed_bridge_warning({.status = status},

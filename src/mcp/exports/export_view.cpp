@@ -1,0 +1,67 @@
+#include "mcp/exports/export_view.h"
+
+#include "mcp/words.h"
+#include "platform/files.h"
+#include "project/catalog.h"
+
+namespace torvane::mcp {
+namespace {
+
+using json::Object;
+using json::Value;
+using enum ExportPhase;
+
+// The words that the window asks with, in both languages.
+Result<Value> describe_question(const ExportJob& job) {
+  const auto words = [](const char* key) { return wording::localized_text(key, 0); };
+  wording::LocalizedText description;
+  for (const char* key : {"export.spzAdjustReason", "export.spzAdjustAction",
+                          "export.spzAdjustImpact", "export.spzAdjustAdvice"}) {
+    const auto part = words(key);
+    const char* gap = description.english.empty() ? "" : "\n\n";
+    description.chinese += gap + part.chinese;
+    description.english += gap + part.english;
+  }
+  Value question = Object();
+  question.set("confirmation_id", TRY(json::to_value(job.confirmation_id)));
+  question.set("adjustment", TRY(json::to_value(job.adjustment)));
+  question.set("title", TRY(json::to_value(words("export.spzAdjustTitle"))));
+  question.set("description", TRY(json::to_value(description)));
+  question.set("confirm_label", TRY(json::to_value(words("export.spzAdjustConfirm"))));
+  question.set("cancel_label", TRY(json::to_value(words("common.cancel"))));
+  return question;
+}
+
+Value describe_error(const AgentContext& context, const ExportJob& job) {
+  const auto text = [&](const char* member) {
+    const Value* found = job.error->find(member);
+    return found && found->string() ? *found->string() : std::string();
+  };
+  const auto project = project::find_index_entry(job.project_id);
+  return describe_failure(context, wording::StoredFailure{text("code"), text("message")},
+                          project ? std::optional(project->path) : std::nullopt);
+}
+
+}  // namespace
+
+ServiceResult<Value> describe_export(const AgentContext& context, const ExportJob& job) {
+  Value view = Object();
+  view.set("export_id", job.export_id.text());
+  view.set("project_id", job.project_id.text());
+  view.set("format", name_of(job.format));
+  view.set("phase", name_of(job.phase));
+  view.set("progress", job.progress ? Value(*job.progress) : Value());
+  view.set("edit_revision", job.edit_revision);
+  const bool asks = job.phase == kAwaitingConfirmation;
+  view.set("confirmation", asks ? TRY(describe_question(job)) : Value());
+  view.set("result", job.result.value_or(Value()));
+  view.set("error", job.error ? describe_error(context, job) : Value());
+  if (job.is_over() && job.phase != kCompleted)
+    tell(view, "note", "要再导出一次，请使用新的 client_request_id。");
+  const Value* file = job.result ? job.result->find("path") : nullptr;
+  if (file && file->string() && !platform::is_file(*file->string()))
+    tell(view, "note", "这个文件已不在原处：它已被移动，或者已和模型一起删除。");
+  return view;
+}
+
+}  // namespace torvane::mcp
