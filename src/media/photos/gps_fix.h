@@ -15,6 +15,7 @@ struct GpsFix {
   double horizontal_std = 0;       // metres
   double vertical_std = 0;
 
+  bool operator==(const GpsFix&) const = default;
   static const json::Type& json();
 };
 

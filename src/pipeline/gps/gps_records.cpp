@@ -3,18 +3,35 @@
 #include "json/file.h"
 #include "media/files_identity.h"
 #include "pipeline/reshoot/snapshot/source_context.h"
+#include "platform/files.h"
 
 namespace torvane::pipeline {
 namespace {
 
-Result<> add_record(const std::string& name, const Path& photo, const CancelToken& cancel,
-                    std::vector<GpsRecord>& records) {
-  TRY(cancel.check());
-  const auto fix = media::read_gps_metadata(photo);
-  if (!fix) return {};
-  std::string identity = TRY(gps_source_identity(photo));
-  records.push_back(
-      {.name = name, .fix = *fix, .source = photo, .source_identity = std::move(identity)});
+// What an earlier run has found in the same photos.
+std::vector<GpsRecord> earlier_records(const Run& run) {
+  auto manifest = json::read_file<GpsManifest>(gps_manifest_path(run.paths.work_dir));
+  if (!manifest || !run.state.gps || !belongs_to(*manifest, *run.state.gps).value_or(false))
+    return {};
+  return std::move(manifest->records);
+}
+
+// A position that is known stays as it was recorded: the model was placed by it. The photo may be
+// away with its memory card; then the working picture tells what it told.
+Result<> add_record(const Run& run, const std::string& name, const Path& photo,
+                    const std::vector<GpsRecord>& earlier, std::vector<GpsRecord>& records) {
+  TRY(run.cancel().check());
+  const bool is_here = platform::is_file(photo);
+  const Path file = is_here ? photo : run.paths.frames_dir / name;
+  const auto fix = media::read_gps_metadata(file);
+  const auto known = std::ranges::find(earlier, name, &GpsRecord::name);
+  if (known != earlier.end() && (!is_here || known->fix == fix)) {
+    records.push_back(*known);
+  } else if (fix) {
+    std::string identity = TRY(gps_source_identity(file));
+    records.push_back(
+        {.name = name, .fix = *fix, .source = file, .source_identity = std::move(identity)});
+  }
   return {};
 }
 
@@ -34,20 +51,21 @@ std::optional<GpsPositions> saved_positions(const Path& snapshot) {
 
 Result<GpsPositions> gather_gps_records(const Run& run) {
   GpsPositions found;
+  const std::vector<GpsRecord> earlier = earlier_records(run);
   const auto& sources = run.inputs().sources;
   if (const SourceCheckpoint* project = find_source_project(sources)) {
     if (auto saved = saved_positions(run.paths.work_dir / kReshootSnapshotFolder))
       found = *std::move(saved);
     if (found.records.empty())
       for (const std::string& name : project->names)
-        TRY(add_record(name, run.paths.frames_dir / name, run.cancel(), found.records));
+        TRY(add_record(run, name, run.paths.frames_dir / name, {}, found.records));
   }
   for (const SourceCheckpoint& source : sources) {
     if (source.id == kSourceProjectId || source.video) continue;
     if (source.names.size() != source.originals.size())
       return fail(media::material_changed_error());
     for (size_t i = 0; i < source.names.size(); ++i)
-      TRY(add_record(source.names[i], source.originals[i], run.cancel(), found.records));
+      TRY(add_record(run, source.names[i], source.originals[i], earlier, found.records));
   }
   return found;
 }

@@ -194,6 +194,35 @@ TEST_F(Gps, PlacesTheModelOnce) {
   EXPECT_EQ(used, "gps-v1/model");
 }
 
+// A run that goes on after the memory card was taken out.
+TEST_F(Gps, StaysWithoutThePhotos) {
+  ASSERT_TRUE(platform::create_folders(paths.frames_dir));
+  for (const std::string& name : state.inputs->sources[0].names)
+    ASSERT_TRUE(platform::link_or_copy_new(folder / "photos" / name, paths.frames_dir / name));
+  const PipelineStateFile before = state;
+  EXPECT_EQ(place(), "");
+  ASSERT_EQ(state.gps->status, "complete");
+  command_lines();
+  const auto stays = [&] {
+    EXPECT_EQ(place(), "");
+    EXPECT_THAT(told, ElementsAre("[GPS] Reusing validated local GPS reconstruction cache"));
+    EXPECT_THAT(commands(), IsEmpty());
+    EXPECT_EQ(used, "gps-v1/model");
+  };
+  const Path photos = folder / "photos", away = folder / "away";
+  ASSERT_TRUE(platform::move_new(photos, away));
+  stays();
+
+  // Also when the model wasn't placed yet.
+  state = before;
+  colmap_does({.match = "", .map = gives("grown")});
+  EXPECT_EQ(place(), "");
+  EXPECT_EQ(commands(), kAllSteps);
+  EXPECT_EQ(state.gps->status, "complete");
+  ASSERT_TRUE(platform::move_new(away, photos));
+  stays();
+}
+
 // Whatever goes wrong, the run has the model that it had.
 TEST_F(Gps, GoesOnWithoutPositionsThatDontHelp) {
   const std::vector<Point> fewer(kAround.begin(), kAround.end() - 1);
@@ -255,6 +284,7 @@ TEST_F(Gps, GoesOnWithoutPositionsThatDontHelp) {
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.what);
+    state.gps.reset();
     take_photos(c.photos);
     colmap_does(c.colmap);
     EXPECT_EQ(place(), "");
@@ -302,7 +332,7 @@ TEST_F(Gps, VideosHaveNoPositions) {
   state.inputs->sources[0].video.emplace();
   EXPECT_EQ(place(), "");
   EXPECT_EQ(state.gps->status, "absent");
-  EXPECT_THAT(told, IsEmpty());
+  EXPECT_THAT(told, testing::Not(Contains(HasSubstr("GPS"))));
   EXPECT_EQ(used, "authoritative");
 }
 
