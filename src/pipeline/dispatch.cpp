@@ -33,13 +33,13 @@ Error record_failure(Run& run, uint64_t duration_ms, Error error) {
   run.project.duration_ms = duration_ms;
   run.project.failure_message = wording::text_with_facts(error);
   if (const auto saved = project::save_project_metadata(run.paths, run.project); !saved)
-    error = attach_terminal_failure(error, TerminalWrite::kMetadata, saved.error());
+    error = attach_terminal_failure(error, TerminalStep::kWriteMetadata, saved.error());
   // What the stages have changed since the last checkpoint is not finished work.
   auto state = load_pipeline_state(run.paths);
-  if (!state) return attach_terminal_failure(error, TerminalWrite::kState, state.error());
+  if (!state) return attach_terminal_failure(error, TerminalStep::kReadState, state.error());
   state->stage = cancelled ? PipelineStage::kCancelled : PipelineStage::kFailed;
   if (const auto saved = save_pipeline_state(run.paths, *state); !saved)
-    error = attach_terminal_failure(error, TerminalWrite::kState, saved.error());
+    error = attach_terminal_failure(error, TerminalStep::kWriteState, saved.error());
   return error;
 }
 

@@ -17,6 +17,7 @@ struct Stage {
 using State = PipelineStateFile;
 constexpr Stage kRoad[] = {
     {PipelineStage::kExtractingFrames, take_source_project},
+    {PipelineStage::kExtractingFrames, take_imported_reconstruction},
     {PipelineStage::kExtractingFrames, prepare_sources},
     {PipelineStage::kExtractingFeatures, find_focal_lengths},
     {PipelineStage::kExtractingFeatures, extract_features, &State::features_complete},

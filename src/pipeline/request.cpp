@@ -2,6 +2,7 @@
 
 #include "pipeline/inputs/authorized_paths.h"
 #include "pipeline/inputs/input_identity.h"
+#include "pipeline/recovery/needed_captures.h"
 #include "pipeline/reshoot/source/new_project.h"
 #include "pipeline/state/run_documents.h"
 #include "presets/current_config.h"
@@ -121,7 +122,9 @@ Result<> prepare_next_run(const project::ProjectPaths& paths, const engines::Eng
   const RunHardware hardware = TRY(resolve_gpu_selection(engines, wanted, LostCard::kReplace, run));
   const auto selection = hardware.plan ? std::optional(hardware.plan->selection) : std::nullopt;
   PipelineStateFile state = TRY(load_pipeline_state(paths));
-  if (state.inputs) TRY(authorize_run_inputs(state.inputs->request, run));
+  if (state.inputs)
+    if (const auto needed = needed_captures(paths, *state.inputs))
+      TRY(authorize_run_inputs(*needed, run));
   if (state.gpu_selection == selection && state.resolved_hardware == hardware.plan) return {};
   state.gpu_selection = selection;
   state.resolved_hardware = hardware.plan;

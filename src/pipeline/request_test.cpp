@@ -74,6 +74,25 @@ TEST_F(Requests, AnotherCardCanBeChosenForTheNextRun) {
   EXPECT_FALSE(load_pipeline_state(paths)->resolved_hardware);
 }
 
+// An agent may read captures in some folders only, and has to be told of one that is missed.
+TEST_F(Requests, GoOnWithoutCapturesThatAreTakenIn) {
+  const auto paths = *prepare_generation_request(request, run);
+  run.authorized_roots = {folder};
+  ASSERT_TRUE(platform::remove_file(folder / "garden.mp4"));
+  EXPECT_EQ(prepare_next_run(paths, engines, {}, run).error().file(), folder / "garden.mp4");
+
+  PipelineStateFile state = *load_pipeline_state(paths);
+  const auto& capture = std::get<MaterialInputs>(state.inputs->request.value).items[0];
+  state.inputs->sources = {{.id = capture.id, .identity = *capture.identity, .names = {"a.jpg"}}};
+  ASSERT_TRUE(save_pipeline_state(paths, state));
+  for (const Path& pictures : {paths.frames_dir, paths.colmap_frames_dir}) {
+    EXPECT_FALSE(prepare_next_run(paths, engines, {}, run));
+    ASSERT_TRUE(platform::create_folders(pictures));
+    ASSERT_TRUE(platform::write_new_file(pictures / "a.jpg", ""));
+  }
+  EXPECT_TRUE(prepare_next_run(paths, engines, {}, run));
+}
+
 TEST_F(Requests, SeveralCapturesAreOneProject) {
   auto& items = std::get<MaterialInputs>(request.inputs.value).items;
   ASSERT_TRUE(platform::write_new_file(folder / "pond.mp4", ""));

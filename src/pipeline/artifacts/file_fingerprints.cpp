@@ -1,14 +1,30 @@
 #include "pipeline/artifacts/file_fingerprints.h"
 
 #include "base/sha256.h"
+#include "base/threads.h"
 #include "json/json.h"
 #include "platform/files.h"
 #include "project/working_folders.h"
 
 namespace torvane::pipeline {
+namespace {
+
+// The digest of a file that hasn't been touched since.
+std::optional<std::string> known_digest(const ArtifactManifest* earlier, const ArtifactFile& file) {
+  if (!earlier) return {};
+  const auto known = std::ranges::lower_bound(earlier->files, file.relative_path, {},
+                                              &ArtifactFile::relative_path);
+  if (known == earlier->files.end() || known->relative_path != file.relative_path ||
+      known->file_size != file.file_size || known->modified_nanos != file.modified_nanos)
+    return {};
+  return known->sha256;
+}
+
+}  // namespace
 
 Result<ArtifactFile> fingerprint_artifact_file(const Path& project_folder, const Path& file,
-                                               bool with_sha256, const CancelToken& cancel) {
+                                               const CancelToken& cancel,
+                                               const ArtifactManifest* earlier) {
   TRY(cancel.check());
   const platform::FileStatus status = TRY(platform::link_status(file));
   if (!status.is_regular()) return fail(Error::unsupported_path(file));
@@ -18,8 +34,26 @@ Result<ArtifactFile> fingerprint_artifact_file(const Path& project_folder, const
       .file_size = status.size};
   if (const auto since_1970 = status.modified.time_since_epoch().count(); since_1970 >= 0)
     result.modified_nanos = since_1970;
-  if (with_sha256) result.sha256 = TRY(sha256_file(file, cancel));
+  result.sha256 = known_digest(earlier, result);
+  if (!result.sha256) result.sha256 = TRY(sha256_file(file, cancel));
   return result;
+}
+
+Result<std::vector<ArtifactFile>> fingerprint_artifact_files(const Path& project_folder,
+                                                             const std::vector<Path>& files,
+                                                             const CancelToken& cancel,
+                                                             const ArtifactManifest* earlier) {
+  std::vector<ArtifactFile> fingerprints(files.size());
+  TRY(parallel_for(files.size(), cancel, [&](size_t i) -> Result<> {
+    fingerprints[i] = TRY(fingerprint_artifact_file(project_folder, files[i], cancel, earlier));
+    return {};
+  }));
+  return fingerprints;
+}
+
+bool has_same_content(const ArtifactFile& stored, const ArtifactFile& fresh) {
+  return stored.relative_path == fresh.relative_path && stored.file_size == fresh.file_size &&
+         (!stored.sha256 || stored.sha256 == fresh.sha256);
 }
 
 Result<ArtifactManifest> build_artifact_manifest(std::string attempt_id,
@@ -39,6 +73,13 @@ Result<ArtifactManifest> build_artifact_manifest(std::string attempt_id,
                           .files = std::move(files)};
 }
 
+bool manifest_matches(const ArtifactManifest& stored, const ArtifactManifest& fresh) {
+  return !stored.artifact_identity.empty() && stored.upstream_identity == fresh.upstream_identity &&
+         stored.expected_count == fresh.expected_count &&
+         stored.semantic_identity == fresh.semantic_identity &&
+         std::ranges::equal(stored.files, fresh.files, has_same_content);
+}
+
 bool database_manifest_matches(const ArtifactManifest& stored, const ArtifactManifest& fresh) {
   if (stored.upstream_identity != fresh.upstream_identity ||
       stored.expected_count != fresh.expected_count ||
@@ -47,7 +88,7 @@ bool database_manifest_matches(const ArtifactManifest& stored, const ArtifactMan
     return false;
   if (stored.semantic_identity && stored.semantic_identity == fresh.semantic_identity) return true;
   const auto same_content = [](const ArtifactFile& a, const ArtifactFile& b) {
-    return a.sha256 && a.sha256 == b.sha256 && a.file_size == b.file_size;
+    return a.sha256 && has_same_content(a, b);
   };
   return !stored.files.empty() && std::ranges::equal(stored.files, fresh.files, same_content);
 }

@@ -10,9 +10,17 @@
 namespace torvane::pipeline {
 
 // Of a regular file in the project folder; a link, a folder and a file that only seems to lie there
-// are refused. Large sets of pictures go without the digest.
+// are refused. A file that has the size and time of an earlier manifest is not read again.
 Result<ArtifactFile> fingerprint_artifact_file(const Path& project_folder, const Path& file,
-                                               bool with_sha256, const CancelToken& cancel);
+                                               const CancelToken& cancel,
+                                               const ArtifactManifest* earlier = nullptr);
+Result<std::vector<ArtifactFile>> fingerprint_artifact_files(
+    const Path& project_folder, const std::vector<Path>& files, const CancelToken& cancel,
+    const ArtifactManifest* earlier = nullptr);
+
+// A file that was copied has another time and is still the same. Earlier versions kept no digest of
+// pictures: there the size decides.
+bool has_same_content(const ArtifactFile& stored, const ArtifactFile& fresh);
 
 // Sorts the files and computes the manifest's own identity, which covers everything but the run.
 Result<ArtifactManifest> build_artifact_manifest(std::string attempt_id,
@@ -21,8 +29,9 @@ Result<ArtifactManifest> build_artifact_manifest(std::string attempt_id,
                                                  std::optional<std::string> semantic_identity,
                                                  std::vector<ArtifactFile> files);
 
-// Whether the stored manifest of COLMAP's features or matches still holds. Manifests of earlier
-// versions know only the file, whose time does not count.
+// Whether a stage has still made what the stored manifest tells.
+bool manifest_matches(const ArtifactManifest& stored, const ArtifactManifest& fresh);
+// The same of COLMAP's features or matches. Manifests of earlier versions know only the file.
 bool database_manifest_matches(const ArtifactManifest& stored, const ArtifactManifest& fresh);
 
 // What became of a manifest: nothing when its files are missing or damaged, so that the stage has

@@ -47,15 +47,22 @@ TEST(ArtifactManifests, OnlyFilesOfTheProjectAreTaken) {
   std::filesystem::create_symlink("a", project / "work/link");
   std::filesystem::create_directory_symlink(folder.path(), project / "elsewhere");
 
-  const auto file = fingerprint_artifact_file(project, project / "work/../work/a", true, {});
+  const auto file = fingerprint_artifact_file(project, project / "work/../work/a", {});
   ASSERT_TRUE(file) << file.error().text();
   EXPECT_EQ(file->relative_path, "work/a");
   EXPECT_EQ(file->file_size, 3);
   EXPECT_EQ(file->sha256, kSha256OfAbc);
-  EXPECT_FALSE(fingerprint_artifact_file(project, project / "work/a", false, {})->sha256);
+  // Only what was touched since is read again.
+  ArtifactFile known = *file;
+  known.sha256 = "known";
+  const ArtifactManifest earlier = manifest("run", {known});
+  EXPECT_EQ(fingerprint_artifact_file(project, project / "work/a", {}, &earlier)->sha256, "known");
+  std::filesystem::last_write_time(project / "work/a", {});
+  EXPECT_EQ(fingerprint_artifact_file(project, project / "work/a", {}, &earlier)->sha256,
+            kSha256OfAbc);
 
   for (const char* refused : {"work", "work/link", "elsewhere/outside"}) {
-    const auto result = fingerprint_artifact_file(project, project / refused, false, {});
+    const auto result = fingerprint_artifact_file(project, project / refused, {});
     ASSERT_FALSE(result) << refused;
     EXPECT_EQ(result.error().kind(), Error::Kind::kUnsupportedPath) << refused;
   }

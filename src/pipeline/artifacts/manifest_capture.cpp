@@ -1,12 +1,38 @@
 #include "pipeline/artifacts/manifest_capture.h"
 
-#include "pipeline/artifacts/dataset_manifest.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/validation_error.h"
 
 namespace torvane::pipeline {
 
 using reconstruction::artifact_unavailable_error;
+
+namespace {
+
+// For whoever looks into a failure: which file of a stage could not be looked at.
+Error about(const Error& failure, const Path& path) {
+  const std::string name = path.filename();
+  const char* role = platform::is_folder(path)                              ? "artifact_directory"
+                     : name == "database.db"                                ? "colmap_database"
+                     : name.ends_with("-wal") || name.ends_with("-journal") ? "database_sidecar"
+                                                                            : "artifact_file";
+  return failure.with_io_context(
+      fmt::format("artifact_validation_operation=read_change_identity\npath_role={}", role));
+}
+
+// A trained model stays good when its dataset has gone: what is known of it stays, too.
+Result<ArtifactManifest> remember_dataset(const ManifestRequest& request, const Error& failure) {
+  const auto& kept = request.state.artifact_manifests.entries;
+  const auto dataset = kept.find("trainingDataset");
+  if (!request.state.brush_complete || dataset == kept.end() ||
+      !is_invalid_database_failure(failure))
+    return fail(failure);
+  const ArtifactManifest& known = dataset->second;
+  return build_artifact_manifest(known.attempt_id, request.upstream_identity, known.expected_count,
+                                 known.semantic_identity, known.files);
+}
+
+}  // namespace
 
 Result<ManifestCapture::Files> ManifestCapture::list(std::vector<Path> paths,
                                                      const CancelToken& cancel) {
@@ -17,10 +43,13 @@ Result<ManifestCapture::Files> ManifestCapture::list(std::vector<Path> paths,
     paths.pop_back();
     const auto status = platform::link_status(path);
     if (!status && status.error().is_not_found()) continue;
-    files.emplace_back(path, TRY(status));
+    if (!status) return fail(about(status.error(), path));
+    files.emplace_back(path, *status);
     if (status->kind == platform::FileKind::kLink) return fail(Error::unsupported_path(path));
     if (!status->is_folder()) continue;
-    for (const std::string& name : TRY(platform::list_folder(path))) paths.push_back(path / name);
+    const auto names = platform::list_folder(path);
+    if (!names) return fail(about(names.error(), path));
+    for (const std::string& name : *names) paths.push_back(path / name);
   }
   std::ranges::sort(files, {}, &Files::value_type::first);
   return files;
@@ -70,7 +99,7 @@ Result<std::map<std::string, ArtifactManifest>> ManifestCapture::capture(
   if (!inputs.prepared && !prepared) return manifests;
   keep("prepared", TRY(std::move(prepared)));
   if (!inputs.prepared) return manifests;
-  if (state.features_complete) {
+  if (state.features_complete && !inputs.imported_reconstruction) {
     database_ = TRY(reconstruction::fingerprint_colmap_database_stable(
         database_path(paths), cancel, database_ ? &*database_ : nullptr));
     const auto& fingerprint = database_->fingerprint;
@@ -88,10 +117,9 @@ Result<std::map<std::string, ArtifactManifest>> ManifestCapture::capture(
                                               database_ ? &database_->fingerprint : nullptr);
        })));
   if (!inputs.reference_image && !state.brush_complete) return manifests;
-  keep("trainingDataset", TRY(take("trainingDataset", {dataset_folder(paths)}, request, [&] {
-         return build_training_dataset_manifest(paths, attempt_id, request.upstream_identity,
-                                                cancel);
-       })));
+  const auto dataset = take("trainingDataset", {dataset_folder(paths)}, request,
+                            [&] { return build_training_dataset_manifest(request); });
+  keep("trainingDataset", dataset ? *dataset : TRY(remember_dataset(request, dataset.error())));
   if (state.brush_complete)
     keep("brushCandidate", TRY(take("brushCandidate", {training_folder(paths, state)}, request,
                                     [&] { return build_trainer_candidate_manifest(request); })));

@@ -5,6 +5,7 @@
 #include "json/json.h"
 #include "media/extracted_frames.h"
 #include "media/pictures/picture_header.h"
+#include "pipeline/artifacts/training_dataset.h"
 #include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/validated_model.h"
 #include "reconstruction/colmap/validation_error.h"
@@ -23,20 +24,26 @@ Result<ArtifactManifest> finish(const ManifestRequest& request, uint64_t expecte
                                  std::move(semantic_identity), std::move(files));
 }
 
-// Thousands of files: they count by their size and time.
-Result<> add_picture(const ManifestRequest& request, const Path& folder, const std::string& name,
-                     std::vector<ArtifactFile>& files) {
-  const Path picture = TRY(reconstruction::resolve_contained_file(folder, name));
+// There are thousands of pictures: only those that were touched since the last manifest are read.
+Result<std::vector<ArtifactFile>> fingerprint_pictures(const ManifestRequest& request,
+                                                       const std::vector<Path>& pictures,
+                                                       const char* stage) {
+  const auto& kept = request.state.artifact_manifests.entries;
+  const auto earlier = kept.find(stage);
+  return fingerprint_artifact_files(request.paths.root, pictures, request.cancel,
+                                    earlier == kept.end() ? nullptr : &earlier->second);
+}
+
+Result<Path> find_picture(const Path& folder, const std::string& name) {
+  Path picture = TRY(reconstruction::resolve_contained_file(folder, name));
   if (media::read_picture_header(picture).size.width == 0) return artifact_unavailable_error();
-  files.push_back(
-      TRY(fingerprint_artifact_file(request.paths.root, picture, false, request.cancel)));
-  return {};
+  return picture;
 }
 
 Result<ArtifactManifest> build_database_manifest(const ManifestRequest& request, uint64_t count,
                                                  const std::string& fingerprint) {
-  std::vector<ArtifactFile> files = {TRY(fingerprint_artifact_file(
-      request.paths.root, database_path(request.paths), true, request.cancel))};
+  std::vector<ArtifactFile> files = {TRY(
+      fingerprint_artifact_file(request.paths.root, database_path(request.paths), request.cancel))};
   return finish(request, count, fingerprint, std::move(files));
 }
 
@@ -70,26 +77,25 @@ Result<std::string> trainer_recipe_identity(const PipelineStateFile& state) {
 }
 
 Result<ArtifactManifest> build_prepared_manifest(const ManifestRequest& request) {
-  std::vector<ArtifactFile> files;
+  std::vector<Path> pictures;
   std::set<std::string_view> names;
   for (const SourceCheckpoint& source : request.state.inputs->sources) {
     if (source.names.empty()) return artifact_unavailable_error();
     for (const std::string& name : source.names) {
       TRY(request.cancel.check());
       if (!names.insert(name).second) return artifact_unavailable_error();
-      TRY(add_picture(request, request.paths.frames_dir, name, files));
-      TRY(add_picture(request, request.paths.colmap_frames_dir, name, files));
+      pictures.push_back(TRY(find_picture(request.paths.frames_dir, name)));
+      pictures.push_back(TRY(find_picture(request.paths.colmap_frames_dir, name)));
     }
   }
   if (platform::path_exists(request.paths.masks_dir)) {
     if (!TRY(platform::link_status(request.paths.masks_dir)).is_folder())
       return fail(Error::unsupported_path(request.paths.masks_dir));
     for (const Path& mask : TRY(media::list_files_with_extension(request.paths.masks_dir, ".png")))
-      files.push_back(
-          TRY(fingerprint_artifact_file(request.paths.root, mask, false, request.cancel)));
+      pictures.push_back(mask);
   }
-  const uint64_t count = files.size();
-  return finish(request, count, {}, std::move(files));
+  return finish(request, pictures.size(), {},
+                TRY(fingerprint_pictures(request, pictures, "prepared")));
 }
 
 Result<ArtifactManifest> build_features_manifest(const ManifestRequest& request,
@@ -114,10 +120,25 @@ Result<ArtifactManifest> build_reconstruction_manifest(const ManifestRequest& re
     if (known == database->images_by_name.end() || known->second.camera_id != image.camera_id)
       return artifact_unavailable_error();
   }
-  std::vector<ArtifactFile> files;
-  for (const Path& file : TRY(reconstruction::locate_colmap_model_files(folder)))
-    files.push_back(TRY(fingerprint_artifact_file(request.paths.root, file, true, request.cancel)));
-  return finish(request, model.images.size(), {}, std::move(files));
+  return finish(request, model.images.size(), {},
+                TRY(fingerprint_artifact_files(
+                    request.paths.root, TRY(reconstruction::locate_colmap_model_files(folder)),
+                    request.cancel)));
+}
+
+Result<ArtifactManifest> build_training_dataset_manifest(const ManifestRequest& request) {
+  const Path dataset = dataset_folder(request.paths);
+  const LoadedDataset loaded = TRY(load_training_dataset(dataset, request.cancel));
+  std::vector<Path> description =
+      TRY(reconstruction::locate_colmap_model_files(dataset / "sparse/0"));
+  description.push_back(dataset / kDatasetDescription);
+  std::vector<Path> pictures;
+  for (const auto& image : loaded.model.images) pictures.push_back(dataset / "images" / image.name);
+
+  auto files = TRY(fingerprint_artifact_files(request.paths.root, description, request.cancel));
+  std::ranges::move(TRY(fingerprint_pictures(request, pictures, "trainingDataset")),
+                    std::back_inserter(files));
+  return finish(request, pictures.size(), {}, std::move(files));
 }
 
 Result<ArtifactManifest> build_trainer_candidate_manifest(const ManifestRequest& request) {
@@ -126,7 +147,7 @@ Result<ArtifactManifest> build_trainer_candidate_manifest(const ManifestRequest&
   const uint64_t splats = TRY(reconstruction::check_brush_output_ply(*file)).splat_count;
   std::string recipe = TRY(trainer_recipe_identity(request.state));
   return finish(request, splats, std::move(recipe),
-                {TRY(fingerprint_artifact_file(request.paths.root, *file, true, request.cancel))});
+                {TRY(fingerprint_artifact_file(request.paths.root, *file, request.cancel))});
 }
 
 }  // namespace torvane::pipeline

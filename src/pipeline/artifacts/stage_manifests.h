@@ -31,6 +31,8 @@ Result<ArtifactManifest> build_matching_manifest(
 // The model's images must be those of the database, where there is one.
 Result<ArtifactManifest> build_reconstruction_manifest(
     const ManifestRequest& request, const reconstruction::ColmapDatabaseFingerprint* database);
+// Of the trainer's folder, once it is proved to be whole.
+Result<ArtifactManifest> build_training_dataset_manifest(const ManifestRequest& request);
 Result<ArtifactManifest> build_trainer_candidate_manifest(const ManifestRequest& request);
 
 }  // namespace torvane::pipeline

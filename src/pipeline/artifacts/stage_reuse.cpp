@@ -1,7 +1,6 @@
 #include "pipeline/artifacts/stage_reuse.h"
 
 #include "json/json.h"
-#include "pipeline/artifacts/dataset_manifest.h"
 #include "pipeline/state/discarded_work.h"
 #include "platform/files.h"
 
@@ -9,11 +8,6 @@ namespace torvane::pipeline {
 namespace {
 
 using Manifests = std::map<std::string, ArtifactManifest>;
-
-bool same_manifest(const ArtifactManifest& kept, const ArtifactManifest& fresh) {
-  return !kept.artifact_identity.empty() && kept.artifact_identity == fresh.artifact_identity &&
-         kept.upstream_identity == fresh.upstream_identity;
-}
 
 const ArtifactManifest* find(const Manifests& manifests, const char* stage) {
   const auto found = manifests.find(stage);
@@ -30,7 +24,7 @@ class Proof {
   Result<> run() {
     const bool proved =
         state_.artifact_manifests.version == 2 &&
-        TRY(prove("prepared", source_preparation_identity(state_), same_manifest,
+        TRY(prove("prepared", source_preparation_identity(state_), manifest_matches,
                   [](const ManifestRequest& request) { return build_prepared_manifest(request); }));
     if (!proved) discard_preparation(state_);
     // A preparation that was interrupted goes on with the captures that are finished.
@@ -102,7 +96,7 @@ class Proof {
   Result<> prove_reconstruction(const char* before) {
     if (state_.reconstruction_complete)
       state_.reconstruction_complete =
-          TRY(prove_on(before, "reconstruction", same_manifest, [&](const auto& request) {
+          TRY(prove_on(before, "reconstruction", manifest_matches, [&](const auto& request) {
             return build_reconstruction_manifest(request, database_ ? &*database_ : nullptr);
           }));
     return {};
@@ -111,10 +105,8 @@ class Proof {
   Result<> prove_training() {
     if (!state_.inputs->reference_image && !state_.brush_complete) return {};
     const bool dataset =
-        TRY(prove_on("reconstruction", "trainingDataset", same_manifest, [&](const auto& request) {
-          return build_training_dataset_manifest(paths_, attempt_id_, request.upstream_identity,
-                                                 cancel_);
-        }));
+        TRY(prove_on("reconstruction", "trainingDataset", manifest_matches,
+                     [](const auto& request) { return build_training_dataset_manifest(request); }));
     // A model stays good when only its dataset has gone.
     const ArtifactManifest* kept = find(state_.artifact_manifests.entries, "trainingDataset");
     const ArtifactManifest* reconstruction = find(proved_, "reconstruction");
@@ -122,7 +114,7 @@ class Proof {
         kept && reconstruction && kept->upstream_identity == reconstruction->artifact_identity;
     const bool model =
         state_.brush_complete && same_origin && (dataset || state_.retry_cache_pending.empty()) &&
-        TRY(prove("brushCandidate", kept->artifact_identity, same_manifest,
+        TRY(prove("brushCandidate", kept->artifact_identity, manifest_matches,
                   [](const auto& request) { return build_trainer_candidate_manifest(request); }));
     if (!dataset && !model) {
       discard_training(state_);
@@ -198,7 +190,7 @@ Result<std::optional<Path>> find_reusable_trainer_candidate(const project::Proje
       build_trainer_candidate_manifest(
           {paths, state, model->attempt_id, model->upstream_identity, cancel}),
       cancel));
-  if (!fresh || !same_manifest(*model, *fresh) ||
+  if (!fresh || !manifest_matches(*model, *fresh) ||
       fresh->expected_count != state.validated_output->splat_count ||
       fresh->files.at(0).file_size != state.validated_output->file_size)
     return std::nullopt;

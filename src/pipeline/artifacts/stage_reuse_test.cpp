@@ -88,6 +88,48 @@ TEST_F(StageReuse, KeepsWhatIsStillThere) {
             training_folder(paths, state) / "final.ply.tmp");
 }
 
+// Copying a project to another disk loses the times of its files, or rounds them.
+TEST_F(StageReuse, TimesAloneProveNothing) {
+  const auto touch_all = [&] {
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(temporary.path()))
+      if (entry.is_regular_file())
+        std::filesystem::last_write_time(entry, std::filesystem::file_time_type::clock::now());
+  };
+  const Path picture = paths.frames_dir / "a.png";
+  const std::string bytes = *platform::read_file(picture);
+  const PipelineStateFile finished = state;
+  touch_all();
+  EXPECT_FALSE(validate());
+  // The next run keeps the new times.
+  manifest_capture = {};
+  state.artifact_manifests.entries = capture();
+  EXPECT_FALSE(validate());
+
+  // What earlier versions kept of pictures has no digest.
+  state = finished;
+  for (auto& [stage, manifest] : state.artifact_manifests.entries)
+    for (ArtifactFile& file : manifest.files)
+      if (file.relative_path.ends_with(".png")) file.sha256.reset();
+  EXPECT_FALSE(validate());
+
+  state = finished;
+  std::string edited = bytes;
+  edited.back() ^= 1;
+  write(picture, edited);
+  EXPECT_TRUE(validate());
+  EXPECT_EQ(state.stage, PipelineStage::kCreated);
+}
+
+TEST_F(StageReuse, AModelOutlivesItsDataset) {
+  ASSERT_TRUE(platform::remove_tree(paths.brush_dir / "dataset"));
+  for (int run = 0; run < 2; ++run) {
+    EXPECT_FALSE(validate());
+    EXPECT_TRUE(state.brush_complete);
+    manifest_capture = {};
+    state.artifact_manifests.entries = capture();
+  }
+}
+
 TEST_F(StageReuse, PicturesMayGetOtherNamesWhileTheyAreLookedAt) {
   const Path picture = paths.frames_dir / state.inputs->sources[0].names[0];
   const Path other_name = temporary.path() / "another name";

@@ -5,6 +5,7 @@
 #include "media/video/frame_times.h"
 #include "media/working_files.h"
 #include "pipeline/bridge/attempt.h"
+#include "pipeline/bridge/messages.h"
 #include "pipeline/bridge/plan.h"
 #include "pipeline/bridge/takeover.h"
 #include "pipeline/bridge/workspace.h"
@@ -108,6 +109,7 @@ Result<> plan_round(Run& run) {
     const auto& plan =
         plans.emplace_back(build_bridge_backfill_plan(*source->frames, registered, run.cancel()));
     TRY(run.cancel().check());
+    tell_bridge_plan(run, plan);
     if (!plan.selected_frame_indices.empty())
       source->bridge_frames = TRY(resolve_bridge_frame_times(
           *source->frames, plan.selected_frame_indices, TRY(find_frame_times(run, i, *source))));
@@ -153,7 +155,8 @@ Result<> attempt_and_take_over(Run& run) {
   TRY(project::save_json_document(bridge_publication_file(run.paths), publication));
   settle_joint_bridge(run.state, kRunning);
   TRY(save_checkpoint(run));
-  TRY(reconcile_bridge_publication(run));
+  if (TRY(reconcile_bridge_publication(run)))
+    tell_bridge_result(run, *run.inputs().telemetry->bridge);
   return {};
 }
 
@@ -178,8 +181,9 @@ Result<> keep_first_model(Run& run, const std::string& identity, const Error& re
   TRY(platform::remove_tree(bridge_workspace(run.paths).work_dir));
   settle_joint_bridge(run.state, kFailedRolledBack);
   run.context.report({.source = ""});
-  run.report(PipelineStage::kValidatingReconstruction,
-             "Bridge Backfill 未采用，继续使用初始模型：" + reason.detail());
+  run.context.report({.stage = PipelineStage::kValidatingReconstruction,
+                      .message = "Bridge Backfill 未采用，继续使用初始模型：" + reason.detail(),
+                      .warning = true});
   return {};
 }
 

@@ -128,7 +128,18 @@ esac)",
 
 TEST_F(JointBridge, AVideoThatFellApartGetsFramesBetween) {
   const auto project = projects.make({video});
+  Names told;
+  run.progress = [&](const process::StepProgress& step) {
+    if (step.message.contains("Bridge Backfill")) told.push_back(step.message);
+  };
   generate(project);
+  EXPECT_THAT(
+      told,
+      ElementsAre("Bridge Backfill 最长未注册区 15..35，选择中点候选帧 24",
+                  "Bridge Backfill 已触发：初始注册=9/12（75.0%），剩余预算=2，补帧=2，内部桥接=2，"
+                  "边缘延伸=0",
+                  testing::StartsWith("Bridge Backfill 完成：注册 9（75.0%）→ 14（100.0%），"
+                                      "三维点 1 → 1，耗时 00:00:0")));
   EXPECT_EQ(steps_of_attempt(), 3u);
   EXPECT_EQ(registered(project), kAll);
   const PipelineStateFile after = state(project);

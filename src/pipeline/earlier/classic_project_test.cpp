@@ -216,6 +216,34 @@ TEST_F(ClassicProjects, PublishATrainedModelWhateverElseIsGone) {
   EXPECT_EQ(final_model(paths), trained);
 }
 
+// Earlier versions took sparse models that COLMAP had made elsewhere.
+TEST_F(ClassicProjects, TakeAReconstructionFromElsewhereAsItIs) {
+  const Path own = folder / "own";
+  for (int i = 0; i < 2; ++i)
+    TestSource::write(own / fmt::format("images/b0_s0000_frame_{:010}.jpg", i),
+                      media::fixtures::jpeg({64, 48}));
+  std::filesystem::copy(authoritative_model(finished.paths), own / "sparse");
+  std::filesystem::copy(database_path(finished.paths), own / "database.db");
+  PipelineStateFile state;
+  state.inputs = InputCheckpoint{
+      .request = {ReconstructionInput{
+          {.model = own / "sparse", .images = own / "images", .database = own / "database.db"}}},
+      .imported_reconstruction = true};
+  const auto project = create_project_folder(
+      {.name = "garden", .folder_name = "own", .projects_root = folder / "projects"}, state);
+  ASSERT_TRUE(project) << project.error().text();
+  const Path& trainer = engines.brush;
+  ASSERT_TRUE(platform::rename_replacing(trainer, folder / "trainer"));
+  script(trainer, "exit 1");
+  ASSERT_NE(go_on(project->paths), Names{"trainer"});
+
+  // Once it is taken in, the user may put it away.
+  ASSERT_TRUE(platform::rename_replacing(folder / "trainer", trainer));
+  ASSERT_TRUE(platform::move_new(own, folder / "away"));
+  EXPECT_EQ(go_on(project->paths), Names{"trainer"});
+  EXPECT_EQ(final_model(project->paths), *platform::read_file(folder / "model.ply"));
+}
+
 // With the engines of this machine and a small capture.
 TEST(ClassicGeneration, ATrueReconstructionIsKnownAgain) {
   const TestProjects projects;

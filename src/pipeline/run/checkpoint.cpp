@@ -29,6 +29,7 @@ void note_added_captures(Run& run) {
 
 Result<> save_checkpoint(Run& run) {
   note_added_captures(run);
+  run.context.report({.message = "正在保存生成检查点"});
   // Not to be cancelled: the next run would do again what took this one hours.
   auto manifests = run.manifests.capture(run.paths, run.state, run.attempt_id, {});
   if (!manifests)

@@ -1,4 +1,4 @@
-#include "pipeline/artifacts/dataset_manifest.h"
+#include "pipeline/artifacts/stage_manifests.h"
 #include "pipeline/artifacts/training_dataset.h"
 #include "pipeline/stages/stages.h"
 #include "pipeline/training/test_run.h"
@@ -134,17 +134,17 @@ TEST_F(DatasetStage, UndistortsForATrainerThatDoesNotKnowTheLens) {
 TEST_F(DatasetStage, HasAManifestWhileItIsWhole) {
   trainer_knows("1");
   ASSERT_EQ(prepare(), "");
-  const auto manifest = [&] { return build_training_dataset_manifest(run.paths, "1", "u", {}); };
+  const auto manifest = [&] {
+    return build_training_dataset_manifest({run.paths, run.state, "1", "u", run.cancel()});
+  };
   const auto first = manifest();
   ASSERT_TRUE(first) << first.error().text();
   EXPECT_EQ(first->expected_count, 2U);
   std::vector<std::string> files;
-  for (const ArtifactFile& file : first->files)
-    files.push_back(file.relative_path + (file.sha256 ? "" : " without digest"));
+  for (const ArtifactFile& file : first->files) files.push_back(file.relative_path);
   const std::string dataset = "work/brush/dataset/";
   EXPECT_THAT(files,
-              ElementsAre(dataset + "images/left.png without digest",
-                          dataset + "images/right.png without digest",
+              ElementsAre(dataset + "images/left.png", dataset + "images/right.png",
                           dataset + "inputs-dataset.json", dataset + "sparse/0/cameras.bin",
                           dataset + "sparse/0/images.bin", dataset + "sparse/0/points3D.bin"));
   EXPECT_EQ(*manifest(), *first);

@@ -71,6 +71,7 @@ std::string describe(const FocalRecord& record) {
 
 Result<> find_focal_lengths(Run& run) {
   InputCheckpoint& inputs = run.inputs();
+  if (inputs.imported_reconstruction) return {};
   run.report(PipelineStage::kExtractingFeatures, "正在检查图片焦距信息");
   if (!inputs.temporary_png_focal_pending_records) {
     FocalRecords found = TRY(read_focal_lengths(run));

@@ -14,6 +14,7 @@
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/inputs/material_analysis.h"
+#include "pipeline/recovery/needed_captures.h"
 #include "pipeline/recovery/prepared_inputs.h"
 #include "pipeline/run/checkpoint.h"
 #include "pipeline/stages/stages.h"
@@ -24,13 +25,6 @@
 
 namespace torvane::pipeline {
 namespace {
-
-bool is_prepared(const Run& run, const SourceCheckpoint& source) {
-  return !source.names.empty() && std::ranges::all_of(source.names, [&](const std::string& name) {
-    return platform::is_file(run.paths.frames_dir / name) &&
-           platform::is_file(run.paths.colmap_frames_dir / name);
-  });
-}
 
 // Keeps the source's pictures apart from those of all others, also from those of a finished project
 // that this run adds to.
@@ -216,21 +210,12 @@ void take_in(Run& run, SourceCheckpoint source) {
 }
 
 bool is_taken_in(const Run& run, const MaterialInput& material) {
-  return std::ranges::any_of(run.inputs().sources, [&](const SourceCheckpoint& source) {
-    return source.id == material.id && source.identity == material.identity &&
-           is_prepared(run, source);
-  });
+  return is_taken_in(run.paths, run.inputs(), material);
 }
 
-// A capture whose pictures are here isn't missed: its memory card is in the camera again, or the
-// project was carried to another machine.
-Result<> check_captures(const Run& run, const std::vector<MaterialInput>& materials) {
-  MaterialInputs needed;
-  for (const MaterialInput& material : materials)
-    if (!has_vanished(material.source) || !is_taken_in(run, material))
-      needed.items.push_back(material);
-  if (needed.items.empty()) return {};
-  return check_inputs_unchanged({std::move(needed)});
+Result<> check_captures(const Run& run) {
+  const auto needed = needed_captures(run.paths, run.inputs());
+  return needed ? check_inputs_unchanged(*needed) : Result<>();
 }
 
 // Nothing is computed for a run that COLMAP couldn't finish.
@@ -251,8 +236,8 @@ Result<> check_panorama_support(Run& run, const std::vector<MaterialInput>& mate
 
 Result<> prepare_sources(Run& run) {
   const auto* materials = std::get_if<MaterialInputs>(&run.inputs().request.value);
-  if (!materials) return fail(Error::of(Error::Kind::kColmapDisabled));
-  TRY(check_captures(run, materials->items));
+  if (!materials) return {};
+  TRY(check_captures(run));
   TRY(check_panorama_support(run, materials->items));
   const size_t count = materials->items.size();
   for (size_t i = 0; i < count; ++i) {
@@ -269,7 +254,7 @@ Result<> prepare_sources(Run& run) {
   run.inputs().prepared = true;
   run.inputs().reshoot_eligible = true;  // there will be a database that others can be added to
   run.inputs().recovery_sources.clear();
-  return check_captures(run, materials->items);
+  return check_captures(run);
 }
 
 }  // namespace torvane::pipeline

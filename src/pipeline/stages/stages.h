@@ -10,6 +10,10 @@ namespace torvane::pipeline {
 // database, which stay what they are. Other runs have nothing to do here.
 Result<> take_source_project(Run& run);
 
+// Of a project whose sparse model COLMAP has made elsewhere, as earlier versions took them: its
+// pictures and the model, as they are. Other runs have nothing to do here.
+Result<> take_imported_reconstruction(Run& run);
+
 // Captures become pictures in work/frames, with COLMAP's images and masks beside them. Sources
 // whose pictures are all there are left alone.
 Result<> prepare_sources(Run& run);

@@ -20,7 +20,7 @@ Result<> save_training_state(const project::ProjectPaths& paths, const PipelineS
       "training_preparation_operation=save_training_state\npath_role=project_state"));
 }
 
-Error attach_terminal_failure(const Error& primary, TerminalWrite write, const Error& secondary) {
+Error attach_terminal_failure(const Error& primary, TerminalStep step, const Error& secondary) {
   const bool unparsable = secondary.kind() == Error::Kind::kUnparsableOutput;
   const IoKind kind =
       unparsable ? IoKind::kInvalidData : secondary.io_kind().value_or(IoKind::kOther);
@@ -31,9 +31,8 @@ Error attach_terminal_failure(const Error& primary, TerminalWrite write, const E
       "path_role={}\n"
       "secondary_error_kind={}\n"
       "secondary_os_error={}",
-      write == TerminalWrite::kState ? "write_terminal_state" : "write_terminal_metadata",
-      write == TerminalWrite::kState ? "project_state" : "project_metadata", name_of(kind),
-      number ? std::to_string(*number) : "none");
+      name_of(step), step == TerminalStep::kWriteMetadata ? "project_metadata" : "project_state",
+      name_of(kind), number ? std::to_string(*number) : "none");
   if (unparsable)
     lines += fmt::format("\njson_line={}\njson_column={}", secondary.line(), secondary.column());
   return primary.with_context(lines);

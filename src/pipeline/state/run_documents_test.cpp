@@ -8,7 +8,7 @@ namespace {
 
 TEST(TerminalFailure, KeepsTheRunsOwnError) {
   const Error primary = Error::message("no features");
-  EXPECT_EQ(attach_terminal_failure(primary, TerminalWrite::kState, Error::io(ENOSPC)).text(),
+  EXPECT_EQ(attach_terminal_failure(primary, TerminalStep::kWriteState, Error::io(ENOSPC)).text(),
             "外部进程执行失败：no features\n"
             "Terminal record persistence failed\n"
             "terminal_save_operation=write_terminal_state\n"
@@ -16,7 +16,7 @@ TEST(TerminalFailure, KeepsTheRunsOwnError) {
             "secondary_error_kind=StorageFull\n"
             "secondary_os_error=28");
   EXPECT_THAT(
-      attach_terminal_failure(primary, TerminalWrite::kMetadata, Error::unparsable("x", 2, 3))
+      attach_terminal_failure(primary, TerminalStep::kWriteMetadata, Error::unparsable("x", 2, 3))
           .context(),
       testing::EndsWith("path_role=project_metadata\nsecondary_error_kind=InvalidData\n"
                         "secondary_os_error=none\njson_line=2\njson_column=3"));

@@ -126,11 +126,21 @@ std::optional<std::string> low_registration_warning(
 
 std::optional<std::string> failed_bridge_warning(const BridgeBackfillCheckpoint& bridge,
                                                  const reconstruction::SparseRegistration& found) {
-  if (bridge.status != BridgeBackfillStatus::kFailedRolledBack || found.below_minimum() ||
+  if (found.below_minimum() ||
       found.ratio() >= presets::current_pipeline_config()->shared.bridge_trigger_ratio)
     return std::nullopt;
-  return fmt::format("只有 {}/{} 张图片加入了模型，视频的一部分可能缺失：补充的画面没有成功加入。",
-                     found.registered_images, found.input_images);
+  const std::string missing = fmt::format("只有 {}/{} 张图片加入了模型，视频的一部分可能缺失：",
+                                          found.registered_images, found.input_images);
+  switch (bridge.status) {
+    case BridgeBackfillStatus::kFailedRolledBack:
+      return missing + "补充的画面没有成功加入。";
+    case BridgeBackfillStatus::kNoBudget:
+      return missing + "视频没有更多画面可以补充。";
+    case BridgeBackfillStatus::kCompleted:
+      return missing + "补充的画面还不够。";
+    default:
+      return std::nullopt;
+  }
 }
 
 std::optional<std::string> turned_camera_warning(const Path& database) {

@@ -28,8 +28,8 @@ std::optional<std::string> incomplete_videos_warning(const InputCheckpoint& chec
 std::optional<std::string> low_registration_warning(
     const reconstruction::SparseRegistration& found);
 
-// A part of a video is missing, and its extra frames could not join it, or two crashes came in
-// between.
+// A part of a video is missing, and extra frames did not join it, were not enough, or there were
+// none.
 std::optional<std::string> failed_bridge_warning(const BridgeBackfillCheckpoint& bridge,
                                                  const reconstruction::SparseRegistration& found);
 

@@ -109,7 +109,9 @@ TEST(SourceMessages, TellOfAPartThatCouldNotBeJoined) {
             "只有 30/60 张图片加入了模型，视频的一部分可能缺失：补充的画面没有成功加入。");
   EXPECT_FALSE(warning(kFailedRolledBack, 29)) << "that is told in any case";
   EXPECT_FALSE(warning(kFailedRolledBack, 48)) << "enough";
-  EXPECT_FALSE(warning(kCompleted, 30));
+  EXPECT_THAT(*warning(kNoBudget, 30), testing::EndsWith("视频没有更多画面可以补充。"));
+  EXPECT_THAT(*warning(kCompleted, 30), testing::EndsWith("补充的画面还不够。"));
+  EXPECT_FALSE(warning(kNotNeeded, 30));
 }
 
 }  // namespace

@@ -63,9 +63,10 @@ Result<> check_photos_unedited(const project::ProjectPaths& paths, const Pipelin
       const auto own = platform::file_status(frame),
                  original = platform::file_status(source.originals[i]);
       if (!own || !original || !own->same_file(*original)) continue;
-      const ArtifactFile now = TRY(fingerprint_artifact_file(paths.root, frame, false, cancel));
+      const ArtifactFile now =
+          TRY(fingerprint_artifact_file(paths.root, frame, cancel, &prepared->second));
       const auto then = recorded.find(now.relative_path);
-      if (then != recorded.end() && *then->second != now)
+      if (then != recorded.end() && !has_same_content(*then->second, now))
         return fail(media::material_changed_error()
                         .with_context("path=" + shown(source.originals[i]))
                         .about(source.originals[i]));

@@ -56,6 +56,12 @@ TEST_F(ReshootSource, EachDamageHasItsSentence) {
   const auto first = [](const Path& pictures) {
     return pictures / "b0_s0000_frame_0000000000.jpg";
   };
+  const auto record_first = [&](Project p) {
+    p.change_state([&](PipelineStateFile& state) {
+      state.artifact_manifests.entries["prepared"].files = {
+          *fingerprint_artifact_file(p.paths.root, first(p.paths.frames_dir), {})};
+    });
+  };
   const auto use_gps = [](Project p, const char* status, const std::string& identity) {
     p.change_state([&](PipelineStateFile& state) {
       state.gps = GpsCheckpoint{.status = status, .output_identity = identity};
@@ -122,12 +128,15 @@ TEST_F(ReshootSource, EachDamageHasItsSentence) {
       {"a frame is gone",
        [&](Project p) { ASSERT_TRUE(platform::remove_file(first(p.paths.frames_dir))); },
        incomplete},
+      {"a photo was dated anew",
+       [&](Project p) {
+         record_first(p);
+         std::filesystem::last_write_time(p.photos / "1.jpg", {});
+       },
+       ""},
       {"a photo was edited in place",
        [&](Project p) {
-         p.change_state([&](PipelineStateFile& state) {
-           state.artifact_manifests.entries["prepared"].files = {
-               *fingerprint_artifact_file(p.paths.root, first(p.paths.frames_dir), false, {})};
-         });
+         record_first(p);
          ASSERT_TRUE(platform::File::append(p.photos / "1.jpg")->write("a caption"));
        },
        "素材文件已发生变化，请重新分析后再生成\nfound=changed_captures\npath=", "/1.jpg"},

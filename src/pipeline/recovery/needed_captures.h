@@ -1,0 +1,18 @@
+// Which captures a run still has to read when it goes on.
+#pragma once
+
+#include "pipeline/state/input_checkpoint.h"
+#include "project/project_paths.h"
+
+namespace torvane::pipeline {
+
+// All its pictures are in the project.
+bool is_taken_in(const project::ProjectPaths& paths, const InputCheckpoint& inputs,
+                 const MaterialInput& material);
+
+// A capture that has vanished isn't missed once it is taken in: its memory card is in the camera
+// again, or the project was carried to another machine. Nothing when none is left.
+std::optional<GenerationInputs> needed_captures(const project::ProjectPaths& paths,
+                                                const InputCheckpoint& inputs);
+
+}  // namespace torvane::pipeline

@@ -1,0 +1,62 @@
+#include "media/working_files.h"
+#include "pipeline/stages/stages.h"
+#include "platform/files.h"
+#include "reconstruction/colmap/model_files.h"
+#include "reconstruction/colmap/model_writer.h"
+#include "reconstruction/colmap/validated_model.h"
+
+namespace torvane::pipeline {
+namespace {
+
+using reconstruction::ColmapInput;
+using reconstruction::ValidatedColmapInput;
+
+// The model's pictures as the only capture of the run.
+Result<SourceCheckpoint> place_pictures(const Run& run, const ColmapInput& input,
+                                        const ValidatedColmapInput& found) {
+  const uint64_t count = found.image_names.size();
+  SourceCheckpoint source{
+      .id = "colmap",
+      .identity = found.identity,
+      .projection = found.uses_equirectangular ? VideoProjection::kEquirectangular
+                                               : VideoProjection::kPerspective,
+      .names = found.image_names,
+      .frames = media::FrameState{
+          .estimated_frames = count, .extracted_frames = count, .initial_extracted_frames = count}};
+  for (const std::string& name : found.image_names) {
+    TRY(run.cancel().check());
+    source.originals.push_back(TRY(reconstruction::resolve_contained_file(input.images, name)));
+    for (const Path& folder : {run.paths.frames_dir, run.paths.colmap_frames_dir}) {
+      TRY(platform::create_folders((folder / name).parent_path()));
+      TRY(media::place_file(source.originals.back(), folder / name, run.cancel()));
+    }
+  }
+  return source;
+}
+
+}  // namespace
+
+Result<> take_imported_reconstruction(Run& run) {
+  const auto* request = std::get_if<ReconstructionInput>(&run.inputs().request.value);
+  if (!request) return {};
+  InputCheckpoint& inputs = run.inputs();
+  inputs.imported_reconstruction = true;
+  run.state.features_complete = run.state.matching_complete = true;
+  if (inputs.prepared && run.state.reconstruction_complete) return {};
+  run.report(PipelineStage::kExtractingFrames,
+             "使用导入的重建结果，跳过特征提取、图像匹配和相机重建。");
+  const ColmapInput& input = request->input;
+  const ValidatedColmapInput found =
+      TRY(reconstruction::validate_reusable_colmap_input(input, run.cancel()));
+  inputs.sources = {TRY(place_pictures(run, input, found))};
+  TRY(reconstruction::write_colmap_model_binary(
+      TRY(reconstruction::load_validated_sparse_model(input.model)), run.authoritative_model()));
+  // With its database others can be added to the project later.
+  if (found.database_fits) TRY(media::copy_file(*input.database, run.database(), run.cancel()));
+  inputs.reshoot_eligible = found.database_fits;
+  run.state.frames = inputs.sources.front().frames;
+  inputs.prepared = run.state.reconstruction_complete = true;
+  return {};
+}
+
+}  // namespace torvane::pipeline
