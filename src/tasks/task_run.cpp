@@ -1,6 +1,7 @@
 #include "tasks/task_run.h"
 
 #include "base/log.h"
+#include "base/numbers.h"
 #include "json/file.h"
 #include "json/json.h"
 #include "presets/current_config.h"
@@ -24,12 +25,25 @@ PipelineEngine engine_of(const Path& program) {
   return name.contains("colmap") ? PipelineEngine::kColmap : PipelineEngine::kFfmpeg;
 }
 
-// One entry for each process of the trainer.
-void note_training(TaskRun& run, const PipelineEvent& event) {
+// The card that the trainer works on.
+process::BrushDeviceSnapshot describe_device(const activity::RuntimeSnapshot& picture) {
+  const auto known = [&](const char* name) {
+    const auto found = picture.config.find(name);
+    return found == picture.config.end() ? std::nullopt : std::optional(found->second);
+  };
+  const auto memory = known("device_total_memory_mb");
+  return {.name = *picture.device,
+          .total_memory_mb = memory ? parse_number<uint64_t>(*memory) : std::nullopt,
+          .driver_version = known("device_driver_version")};
+}
+
+// One entry for each process of the trainer. True for a new one.
+bool note_training(TaskRun& run, const PipelineEvent& event) {
   const activity::RuntimeSnapshot& picture = *event.runtime;
-  if (picture.process_id == 0) return;
+  if (picture.process_id == 0) return false;
   auto& executions = run.brush_executions;
-  if (executions.empty() || executions.back().process_id != picture.process_id) {
+  const bool begins = executions.empty() || executions.back().process_id != picture.process_id;
+  if (begins) {
     executions.push_back({.operation = event.operation,
                           .process_id = picture.process_id,
                           .started_at = event.timestamp});
@@ -37,8 +51,9 @@ void note_training(TaskRun& run, const PipelineEvent& event) {
   }
   engines::BrushExecutionSnapshot& execution = executions.back();
   execution.backend = picture.backend;
-  if (picture.device) execution.device = process::BrushDeviceSnapshot{.name = *picture.device};
+  if (picture.device) execution.device = describe_device(picture);
   execution.config = picture.config;
+  return begins;
 }
 
 void note_engine_end(TaskRun& run, const process::Exited& exited) {
@@ -49,21 +64,29 @@ void note_engine_end(TaskRun& run, const process::Exited& exited) {
   run.brush_executions.back().exit_code = exited.exit_code;
 }
 
-// What the project's own document says of the run. Nothing changes where it can't be read.
-void read_back_state(TaskRecord& task) {
-  if (!task.project_path) return;
-  const auto state = json::read_file<json::Value>(*task.project_path / "state.json");
-  if (!state) return;
-  task.actual_configuration = summarize_state(*state);
+// What the project's own document says of the run.
+void take_in_state(TaskRecord& task, const json::Value& state) {
+  task.actual_configuration = summarize_state(state);
   task.generation_policy.reset();
   if (auto policy = json::from_value<presets::GenerationPolicy>(
           *task.actual_configuration->find("generation_policy")))
     task.generation_policy = *std::move(policy);
   task.automatically_retried = *task.actual_configuration->find("automatically_retried")->boolean();
-  const json::Value* hardware = state->find("resolvedHardware");
-  if (!hardware) return;
-  if (auto plan = json::from_value<process::ResolvedHardwarePlan>(*hardware))
-    task.resolved_hardware = task.runs.back().resolved_hardware = *std::move(plan);
+  if (const json::Value* hardware = state.find("resolvedHardware"))
+    if (auto plan = json::from_value<process::ResolvedHardwarePlan>(*hardware))
+      task.resolved_hardware = task.runs.back().resolved_hardware = *std::move(plan);
+  auto& trainings = task.runs.back().brush_executions;
+  const json::Value* settings = state.at("/brushTraining/resolved");
+  if (trainings.empty() || trainings.back().configuration || !settings) return;
+  if (auto told = json::from_value<presets::ResolvedBrushTrainingPreset>(*settings))
+    trainings.back().configuration = *std::move(told);
+}
+
+// Nothing changes where it can't be read.
+std::optional<json::Value> read_state(const TaskRecord& task) {
+  if (!task.project_path) return std::nullopt;
+  auto state = json::read_file<json::Value>(*task.project_path / "state.json");
+  return state ? std::optional(*std::move(state)) : std::nullopt;
 }
 
 void end_record(TaskRecord& task, const Result<PipelineResult>& result) {
@@ -149,6 +172,7 @@ void TaskService::attend(Run& run, const std::stop_token& over) {
       journal_known = true;
       register_log(run, *journal);
     }
+    if (news) note_state(run);
     if (news || Run::Clock::now() >= next_second) {
       if (const auto task = store_.find(run.task_id)) running_task_.show(*task);
       if (running_task_.is_asked_to_stop(run.run_id)) (void)cancel(run.task_id, run.run_id);
@@ -165,6 +189,16 @@ void TaskService::attend(Run& run, const std::stop_token& over) {
       next_save = begin + std::max<Run::Clock::duration>(2s, 100 * (Run::Clock::now() - begin));
     }
   }
+}
+
+// Between its stages a run settles what it works with.
+void TaskService::note_state(const Run& run) {
+  const auto task = store_.find(run.task_id);
+  const auto state = task ? read_state(*task) : std::nullopt;
+  if (!state) return;
+  store_.change(run.task_id, [&](TaskRecord& latest) {
+    if (latest.run_id == run.run_id && is_active(latest.status)) take_in_state(latest, *state);
+  });
 }
 
 // Each stage knows better than the one before what is left. Looking at captures may take a while.
@@ -194,7 +228,7 @@ void TaskService::apply(Run& run, PipelineEvent event) {
     urgent = apply_event(task, event);
     task.eta_seconds = run.forecast.seconds_left(event);
     if (event.runtime && event.engine == PipelineEngine::kBrush)
-      note_training(task.runs.back(), event);
+      urgent |= note_training(task.runs.back(), event);
   });
   if (!applied) return;
   run.journal.record(event);
@@ -241,7 +275,7 @@ void TaskService::finish(Run& run, const Result<PipelineResult>& result) {
     activity::RunLogs& logs = task->runs.back().logs;
     if (journal) activity::register_run_log(logs, *journal);
     activity::close_run_logs(logs);
-    read_back_state(*task);
+    if (const auto state = read_state(*task)) take_in_state(*task, *state);
     const auto elapsed = Run::Clock::now() - run.start;
     task->elapsed_ms = task->elapsed_offset_ms +
                        std::chrono::duration_cast<std::chrono::milliseconds>(elapsed).count();

@@ -171,6 +171,7 @@ class TaskService {
   void register_log(Run& run, activity::RegisteredLog log);
   void work(const std::shared_ptr<Run>& run, const RunOrder& order);
   void attend(Run& run, const std::stop_token& over);
+  void note_state(const Run& run);
   void foresee(Run& run, const std::stop_token& over);
   void apply(Run& run, activity::PipelineEvent event);
   void apply(Run& run, const process::ProcessEvent& event);

@@ -74,6 +74,43 @@ TEST_F(Tasks, RunAndAreRemembered) {
   EXPECT_FALSE(*later.find_active());
 }
 
+// What is reported of a training that failed.
+TEST_F(Tasks, KnowWithWhatTheyAreTrainedWhileTheyAre) {
+  const auto settings = presets::brush_profile_preset(BrushTrainingProfile::kHighLow, {}, {});
+  TaskRecord seen;
+  TaskService* service = nullptr;
+  TaskService tasks(setup([&](const RunOrder& order, RunContext& run) -> Result<PipelineResult> {
+    (void)road(order, run);
+    const TaskRecord bound = *service->find(order.task.task_id);
+    const auto paths = project::build_project_paths(*bound.project_id, *bound.project_path);
+    pipeline::PipelineStateFile state = *pipeline::load_pipeline_state(paths);
+    state.brush_training.resolved = settings;
+    EXPECT_TRUE(save_pipeline_state(paths, state));
+    run.report({.stage = PipelineStage::kTrainingSplats});
+    const auto trainer = run.show_engine(PipelineEngine::kBrush);
+    trainer(process::Started{7});
+    trainer(
+        process::OutputLine{"GPU initialization completed: backend=Vulkan device=Card A "
+                            "type=DiscreteGpu driver_info=581.15",
+                            platform::Stream::kOutput});
+    trainer(process::ProcessResources{.process_id = 7,
+                                      .gpus = {{.name = "Card A", .memory_total_mib = 8192}}});
+    do {
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+      seen = *service->find(order.task.task_id);
+    } while (!seen.runs[0].brush_executions[0].configuration);
+    return fail("the card is gone");
+  }));
+  service = &tasks;
+  const Uuid id = tasks.create(request())->task_id;
+  ASSERT_TRUE(tasks.start(id));
+  const TaskRecord done = ended(tasks, id);
+  EXPECT_TRUE(seen.actual_configuration);
+  const auto& training = done.runs[0].brush_executions.at(0);
+  EXPECT_EQ(training.device, (process::BrushDeviceSnapshot{"Card A", 8192, "581.15"}));
+  EXPECT_EQ(training.configuration, settings);
+}
+
 TEST_F(Tasks, AreCancelledAndContinuedAtEveryStage) {
   std::optional<PipelineStage> last;  // where the user cancels
   TaskService tasks(setup([&](const RunOrder& order, RunContext& run) {

@@ -1,11 +1,10 @@
 #include "reconstruction/colmap/database_check.h"
 
 #include <cmath>
+#include <set>
 #include <unordered_map>
 
 #include "base/sqlite_retry.h"
-#include "platform/files.h"
-#include "reconstruction/colmap/validated_model.h"
 #include "reconstruction/colmap/validation_error.h"
 
 namespace torvane::reconstruction {
@@ -176,38 +175,6 @@ Result<bool> database_fits_imported_model(const Path& database, const ColmapSpar
   const auto fits = check();
   if (!fits && !is_invalid_database_failure(fits.error())) return fail(fits.error());
   return fits.has_value();
-}
-
-Result<> validate_sparse_models_against_database(
-    const Path& database, const Path& sparse_root,
-    const std::set<std::string, std::less<>>& image_names, const CancelToken& cancel) {
-  const auto opened = TRY(ColmapDatabase::open_immutable(database));
-  std::vector<Path> folders = {sparse_root};
-  for (const std::string& name : TRY(platform::list_folder(sparse_root)))
-    folders.push_back(sparse_root / name);
-
-  bool found = false;
-  for (const Path& folder : folders) {
-    TRY(cancel.check());
-    const auto status = TRY(platform::link_status(folder));
-    if (!status.is_folder() || (!platform::path_exists(folder / "cameras.bin") &&
-                                !platform::path_exists(folder / "cameras.txt")))
-      continue;
-    const ColmapSparseModel model = TRY(load_validated_sparse_model(folder));
-    for (const ColmapImage& image : model.images)
-      if (!image_names.contains(image.name)) return difference("unknown image", image.image_id);
-    TRY(check_sparse_model_against_database(opened, model, DatabaseUse::kFeatures, cancel));
-    found = true;
-  }
-  if (!found) return artifact_unavailable_error();
-  return {};
-}
-
-Result<> check_database_unchanged_after_recovery(const std::optional<std::string>& recorded,
-                                                 std::string_view current) {
-  if (recorded != current)
-    return fail(Error::io(IoKind::kWouldBlock, "COLMAP database changed after SQLite recovery"));
-  return {};
 }
 
 }  // namespace torvane::reconstruction

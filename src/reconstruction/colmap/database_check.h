@@ -1,8 +1,6 @@
 // Do a sparse model, COLMAP's database and the pictures belong together?
 #pragma once
 
-#include <set>
-
 #include "base/cancel_token.h"
 #include "reconstruction/colmap/database.h"
 #include "reconstruction/colmap/sparse_model.h"
@@ -26,15 +24,5 @@ Result<> check_sparse_model_against_database(const ColmapDatabase& database,
 // says that it can't be told now, because another program has it open, for one.
 Result<bool> database_fits_imported_model(const Path& database, const ColmapSparseModel& model,
                                           const CancelToken& cancel = {});
-
-// The same as the first for every model in the folder and in the folders directly in it; there must
-// be one. The models may name only these images.
-Result<> validate_sparse_models_against_database(
-    const Path& database, const Path& sparse_root,
-    const std::set<std::string, std::less<>>& image_names, const CancelToken& cancel = {});
-
-// The digest that was taken of the database when it was recovered is still that of the file.
-Result<> check_database_unchanged_after_recovery(const std::optional<std::string>& recorded,
-                                                 std::string_view current);
 
 }  // namespace torvane::reconstruction

@@ -175,25 +175,5 @@ TEST_F(ColmapDatabaseTest, AgreesWithTheModelMadeFromIt) {
   }
 }
 
-TEST_F(ColmapDatabaseTest, AgreesWithEveryModelThatAMapperLeft) {
-  const ColmapSparseModel model = small_scene();
-  write_database(model, path);
-  const std::set<std::string, std::less<>> names = {"left 1.jpg", "right.jpg"};
-  const auto validate = [&](const auto& names) {
-    const auto result = validate_sparse_models_against_database(path, folder / "sparse", names);
-    return result ? "no failure" : result.error().detail();
-  };
-  ASSERT_TRUE(platform::create_folders(folder / "sparse/other"));
-  EXPECT_EQ(validate(names), kUnavailable) << "no model";
-  ASSERT_TRUE(write_colmap_model_binary(model, folder / "sparse/0"));
-  write_text_model(model, folder / "sparse/1");
-  EXPECT_EQ(validate(names), "no failure");
-  EXPECT_EQ(validate(std::set<std::string, std::less<>>{"right.jpg"}), kUnavailable);
-  ColmapSparseModel wrong = model;
-  wrong.cameras[0].height = 481;
-  write_text_model(wrong, folder / "sparse/1");
-  EXPECT_EQ(validate(names), kUnavailable);
-}
-
 }  // namespace
 }  // namespace torvane::reconstruction

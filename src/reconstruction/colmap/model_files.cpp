@@ -29,11 +29,6 @@ Result<std::vector<Path>> locate_colmap_model_files(const Path& model) {
   return files;
 }
 
-void remember_colmap_model_folder(std::set<Path>& models, const Path& folder) {
-  if (!locate_colmap_model_files(folder)) return;
-  if (auto real = platform::real_path(folder)) models.insert(*std::move(real));
-}
-
 Result<std::string> hash_sparse_model_files(const Path& model, const CancelToken& cancel) {
   std::vector<Path> files;
   for (const char* name : kBinaryModelFiles) files.push_back(model / name);

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <array>
-#include <set>
 #include <string_view>
 #include <vector>
 
@@ -17,9 +16,6 @@ inline constexpr std::array kBinaryModelFiles = {"cameras.bin", "images.bin", "p
 // them, rigs and frames. All are binary where "cameras.bin" exists, else all are text. Links are
 // refused.
 Result<std::vector<Path>> locate_colmap_model_files(const Path& model);
-
-// Adds the folder, without links, when a complete model lies in it.
-void remember_colmap_model_folder(std::set<Path>& models, const Path& folder);
 
 // The identity of a model by the content of its files.
 Result<std::string> hash_sparse_model_files(const Path& model, const CancelToken& cancel = {});

@@ -117,17 +117,6 @@ TEST_F(ColmapModelTest, FilesAreFoundAsOneSet) {
             "可复用 COLMAP 4.x 模型包含不安全的 rigs.bin 或 frames.bin");
 }
 
-TEST_F(ColmapModelTest, FoldersOfModelsAreRememberedOnce) {
-  ASSERT_TRUE(write_colmap_model_binary(small_scene(), folder / "model"));
-  std::filesystem::create_symlink("model", folder / "link");
-  write("half/cameras.bin", "");
-  write("half/images.bin", "");
-  std::set<Path> models;
-  for (const char* name : {"model", "link", "link/../model", "half", "none", "half/images.bin"})
-    remember_colmap_model_folder(models, folder / name);
-  EXPECT_EQ(models, std::set{platform::real_path(folder / "model").value()});
-}
-
 TEST_F(ColmapModelTest, FilesOfOlderProjectsHaveAnIdentity) {
   write("frame.jpg", "abc");
   Sha256 identity;
