@@ -129,15 +129,16 @@ std::optional<std::string> failed_bridge_warning(const BridgeBackfillCheckpoint&
   if (found.below_minimum() ||
       found.ratio() >= presets::current_pipeline_config()->shared.bridge_trigger_ratio)
     return std::nullopt;
-  const std::string missing = fmt::format("只有 {}/{} 张图片加入了模型，视频的一部分可能缺失：",
-                                          found.registered_images, found.input_images);
+  const auto tell = [&](fmt::format_string<const uint64_t&, const uint64_t&> sentence) {
+    return fmt::format(sentence, found.registered_images, found.input_images);
+  };
   switch (bridge.status) {
     case BridgeBackfillStatus::kFailedRolledBack:
-      return missing + "补充的画面没有成功加入。";
+      return tell("只有 {}/{} 张图片加入了模型，视频的一部分可能缺失：补充的画面没有成功加入。");
     case BridgeBackfillStatus::kNoBudget:
-      return missing + "视频没有更多画面可以补充。";
+      return tell("只有 {}/{} 张图片加入了模型，视频的一部分可能缺失：视频没有更多画面可以补充。");
     case BridgeBackfillStatus::kCompleted:
-      return missing + "补充的画面还不够。";
+      return tell("只有 {}/{} 张图片加入了模型，视频的一部分可能缺失：补充的画面还不够。");
     default:
       return std::nullopt;
   }
