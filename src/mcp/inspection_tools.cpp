@@ -33,7 +33,8 @@ template <class T>
 Result<Value> value_for_agent(const T& analysis) {
   Value value = TRY(json::to_value(analysis));
   if (Value* detection = value.find("projectionDetection")) detection->erase("previewJpeg");
-  value.erase("warnings");
+  value.erase("warnings");  // they are told in English
+  value.erase("beside");
   return value;
 }
 
@@ -57,8 +58,8 @@ ServiceResult<Value> describe(const Inspection& found, const process::GpuDeviceL
   answer.set("generation_policy", TRY(json::to_value(found.policy)));
   answer.set("questions", TRY(open_questions(found, {})));
   Array warnings;
-  for (const auto& capture : found.analyses)
-    for (const std::string& warning : capture.warnings) warnings.emplace_back(in_english(warning));
+  for (const std::string& warning : pipeline::capture_warnings(found.materials, found.analyses))
+    warnings.emplace_back(in_english(warning));
   answer.set("warnings", std::move(warnings));
   return answer;
 }

@@ -90,11 +90,13 @@ Result<Captures> inspect_captures(const Generate& request, const Console& consol
     if (!looked_at && captures.materials.items.size() > 1 && !looked_at.error().is_cancelled())
       return fail(looked_at.error().with_context("path=" + shown(path)));
     if (!looked_at) return fail(looked_at.error());
-    for (const std::string& warning : looked_at->warnings) console.progress.warn(warning);
     take_findings(material, *looked_at);
     take_answers(material, request);
     captures.analyses.push_back(*looked_at);
   }
+  for (const auto& warning :
+       pipeline::capture_warnings(captures.materials.items, captures.analyses))
+    console.progress.warn(warning);
   return captures;
 }
 

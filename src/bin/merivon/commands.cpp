@@ -33,8 +33,6 @@ Result<media::ImageSequence> read_image_folder(const Path& folder, const Console
                     .about(folder)
                     .with_io_context("path=" + shown(folder))
                     .with_advice(media::advice_for_folder(folder)));
-  for (const std::string& warning : media::captures_beside_pictures(folder))
-    console.progress.warn(warning);
   return images;
 }
 

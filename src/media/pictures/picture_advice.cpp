@@ -34,12 +34,18 @@ bool has_pictures(const Path& folder) {
 }
 
 // With pictures of their own.
-std::vector<std::string> inner_folders(const Path& folder, const std::vector<std::string>& names) {
-  std::vector<std::string> found;
+std::vector<Path> inner_folders(const Path& folder, const std::vector<std::string>& names) {
+  std::vector<Path> found;
   for (const std::string& name : names)
     if (platform::is_folder(folder / name) && has_pictures(folder / name))
-      found.push_back(shown(folder / name));
+      found.push_back(folder / name);
   return found;
+}
+
+std::vector<std::string> shown_paths(const std::vector<Path>& paths) {
+  std::vector<std::string> texts;
+  for (const Path& path : paths) texts.push_back(shown(path));
+  return texts;
 }
 
 }  // namespace
@@ -62,8 +68,9 @@ std::string advice_for_picture(const Path& picture) {
 
 std::string advice_for_folder(const Path& folder) {
   const auto names = platform::list_folder(folder).value_or(std::vector<std::string>());
-  const std::vector<std::string> folders = inner_folders(folder, names);
-  if (!folders.empty()) return "图片在里面的文件夹中。请改为选择：" + join(folders, " ");
+  const std::vector<Path> folders = inner_folders(folder, names);
+  if (!folders.empty())
+    return "图片在里面的文件夹中。请改为选择：" + join(shown_paths(folders), " ");
   for (const std::string& name : names) {
     const std::string_view format = other_format(folder / name);
     if (!format.empty())
@@ -75,21 +82,18 @@ std::string advice_for_folder(const Path& folder) {
   return "";
 }
 
-std::vector<std::string> captures_beside_pictures(const Path& folder) {
+std::vector<Path> captures_beside_pictures(const Path& folder) {
   const auto names = platform::list_folder(folder).value_or(std::vector<std::string>());
-  std::vector<std::string> videos;
+  std::vector<Path> found = inner_folders(folder, names);
   for (const std::string& name : names)
     if (is_supported_video_file(name) && platform::is_file(folder / name))
-      videos.push_back(shown(folder / name));
-  std::vector<std::string> found;
-  const auto tell = [&](std::string_view what, const std::vector<std::string>& unused) {
-    if (unused.empty()) return;
-    found.push_back(fmt::format("不会使用{}。如果它们也属于这个场景，请同时选择：{}", what,
-                                first_names(unused)));
-  };
-  tell("里面文件夹中的图片", inner_folders(folder, names));
-  tell("图片旁边的视频", videos);
+      found.push_back(folder / name);
   return found;
+}
+
+std::string unused_captures_warning(const std::vector<Path>& captures) {
+  return fmt::format("这里还有其他素材，不会使用：{}。如果它们也属于这个场景，请一并选择。",
+                     first_names(shown_paths(captures)));
 }
 
 }  // namespace torvane::media

@@ -18,8 +18,9 @@ std::string advice_for_picture(const Path& picture);
 // videos. Empty where nothing is known.
 std::string advice_for_folder(const Path& folder);
 
-// What lies with a folder's pictures and isn't used: pictures in folders inside it, and videos. A
-// sentence for either.
-std::vector<std::string> captures_beside_pictures(const Path& folder);
+// What lies with a folder's pictures and is no part of them: folders inside it with pictures of
+// their own, and videos.
+std::vector<Path> captures_beside_pictures(const Path& folder);
+std::string unused_captures_warning(const std::vector<Path>& captures);
 
 }  // namespace torvane::media

@@ -1,6 +1,7 @@
 #include "pipeline/inputs/material_analysis.h"
 
 #include <deque>
+#include <set>
 
 #include "base/failure_name.h"
 #include "base/text.h"
@@ -37,7 +38,8 @@ JSON_RECORD(MaterialAnalysis, required("id", &MaterialAnalysis::id),
             required("projectionDetection", &MaterialAnalysis::projection_detection),
             nullable("plan", &MaterialAnalysis::plan),
             optional("frameSamplingRange", &MaterialAnalysis::frame_sampling_range),
-            sparse("warnings", &MaterialAnalysis::warnings));
+            sparse("warnings", &MaterialAnalysis::warnings),
+            sparse("beside", &MaterialAnalysis::beside));
 
 JSON_RECORD(ReshootSourceSummary, required("identity", &ReshootSourceSummary::identity),
             required("imageCount", &ReshootSourceSummary::image_count),
@@ -244,8 +246,7 @@ Result<MaterialAnalysis> analyze_material(const engines::EnginePaths& engines,
       .warnings = std::move(content.warnings)};
   if (const auto* folder = std::get_if<ImageFolder>(&material.source.value)) {
     analysis.legacy_identity = analysis.identity;
-    std::ranges::move(media::captures_beside_pictures(folder->path),
-                      std::back_inserter(analysis.warnings));
+    analysis.beside = media::captures_beside_pictures(folder->path);
   }
   if (!analysis.video) return analysis;
   engines::VideoInfo video = *analysis.video;
@@ -258,6 +259,21 @@ Result<MaterialAnalysis> analyze_material(const engines::EnginePaths& engines,
       media::validate_frame_sampling_options(*policy, material.frame_removal_fps, video, quality));
   analysis.frame_sampling_range = media::frame_sampling_range(*policy, video, quality);
   return analysis;
+}
+
+std::vector<std::string> capture_warnings(const std::vector<MaterialInput>& materials,
+                                          const std::vector<MaterialAnalysis>& analyses) {
+  std::set<Path> chosen;
+  for (const MaterialInput& material : materials)
+    for (const Path& path : given_paths(material.source)) chosen.insert(path);
+  std::vector<std::string> warnings;
+  for (const MaterialAnalysis& analysis : analyses) {
+    std::ranges::copy(analysis.warnings, std::back_inserter(warnings));
+    std::vector<Path> unused = analysis.beside;
+    std::erase_if(unused, [&](const Path& capture) { return chosen.contains(capture); });
+    if (!unused.empty()) warnings.push_back(media::unused_captures_warning(unused));
+  }
+  return warnings;
 }
 
 }  // namespace torvane::pipeline

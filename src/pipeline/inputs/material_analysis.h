@@ -47,7 +47,8 @@ struct MaterialAnalysis {
   media::ProjectionDetection projection_detection;
   std::optional<media::FramePlan> plan;
   std::optional<media::FrameSamplingRange> frame_sampling_range;
-  std::vector<std::string> warnings;  // what of it is missing or will not be used
+  std::vector<std::string> warnings;  // what of it is missing
+  std::vector<Path> beside;           // other captures in its folder, which are no part of it
 
   static const json::Type& json();
 };
@@ -86,5 +87,10 @@ Result<MaterialAnalysis> analyze_material(const engines::EnginePaths& engines,
                                           const MaterialInput& material, Quality quality,
                                           const std::optional<presets::GenerationPolicy>& policy,
                                           process::RunContext& run);
+
+// What the user should know before a model is made of all these: what is missing in them, and what
+// lies beside them and was not chosen.
+std::vector<std::string> capture_warnings(const std::vector<MaterialInput>& materials,
+                                          const std::vector<MaterialAnalysis>& analyses);
 
 }  // namespace torvane::pipeline

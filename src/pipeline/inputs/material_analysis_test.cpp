@@ -142,10 +142,15 @@ TEST_F(MaterialAnalysisTest, TellsWhatLiesBesideItsPictures) {
   for (const char* name : {"trip/1.jpg", "trip/2.jpg", "trip/day 2/1.jpg", "trip/day 2/2.jpg"})
     add(name, photo);
   add("trip/walk.mp4");
-  const auto found = analyze_material(
-      engines, {.id = "a", .source = {ImageFolder{folder / "trip"}}}, Quality::kFast, {}, run);
-  EXPECT_THAT(found->warnings, testing::ElementsAre(testing::HasSubstr("trip/day 2"),
-                                                    testing::HasSubstr("trip/walk.mp4")));
+  const MaterialInput trip{.id = "a", .source = {ImageFolder{folder / "trip"}}};
+  const std::vector found{*analyze_material(engines, trip, Quality::kFast, {}, run)};
+  const Path day_2 = folder / "trip/day 2", walk = folder / "trip/walk.mp4";
+  EXPECT_EQ(found[0].beside, (std::vector{day_2, walk}));
+  const MaterialInput second{.id = "b", .source = {ImageFolder{day_2}}};
+  const auto warnings = capture_warnings({trip, second}, found);
+  ASSERT_EQ(warnings.size(), 1u);
+  EXPECT_THAT(warnings[0], testing::HasSubstr(walk.native()));
+  EXPECT_THAT(warnings[0], testing::Not(testing::HasSubstr(day_2.native()))) << "it was chosen";
 }
 
 TEST_F(MaterialAnalysisTest, RefusesPicturesThatCantBeOneCapture) {
