@@ -9,17 +9,17 @@ namespace {
 // Any of the recorded files in `work` is still there as a run of this project has left it, with the
 // very time at which that was.
 bool finds_recorded_work(const Run& run) {
-  const auto is_there = [&](const ArtifactFile& recorded) {
-    if (!recorded.relative_path.starts_with("work/")) return false;
-    const auto found = fingerprint_artifact_file(
-        run.paths.root, run.paths.root / recorded.relative_path, false, run.cancel());
-    return found && found->relative_path == recorded.relative_path &&
-           found->file_size == recorded.file_size &&
-           found->modified_nanos == recorded.modified_nanos;
-  };
-  return std::ranges::any_of(run.state.artifact_manifests.entries, [&](const auto& stage) {
-    return std::ranges::any_of(stage.second.files, is_there);
-  });
+  for (const auto& [name, stage] : run.state.artifact_manifests.entries) {
+    for (const ArtifactFile& recorded : stage.files) {
+      if (!recorded.relative_path.starts_with("work/")) continue;
+      const auto found = fingerprint_artifact_file(
+          run.paths.root, run.paths.root / recorded.relative_path, run.cancel(), &stage);
+      if (found && has_same_content(recorded, *found) &&
+          found->modified_nanos == recorded.modified_nanos)
+        return true;
+    }
+  }
+  return false;
 }
 
 }  // namespace
