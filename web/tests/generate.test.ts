@@ -88,11 +88,42 @@ test('captures are added to a finished model with its own two questions', () =>
       sourceProjectId: '00000000-0000-4000-8000-000000000000',
       reshootOptions: {
         condition: 'good',
-        sourceIdentity: 'identity of the project',
+        sourceIdentity: 'model at revision 0',
         inputIdentity: '["identity of courtyard-walk.mp4"]',
       },
       inputs: { items: [{ cameraRelation: 'same', confirmedSmallImages: true }] },
     });
+  }));
+
+test('captures are added to a model as it is now, however often it has changed', () =>
+  with_window({}, async (page) => {
+    const changes = () => page.evaluate(() => void ++(globalThis as any).stand_in.model.editing.revision);
+    const add_captures = async () => {
+      await page.getByRole('option', { name: 'Garden pavilion' }).click();
+      await page.getByRole('button', { name: 'More' }).click();
+      await page.getByRole('menuitem', { name: 'Add captures…' }).click();
+    };
+    await add_captures();
+    await drop(page, 'courtyard-walk.mp4');
+    await page.getByText('High', { exact: true }).click();
+    await page.getByRole('radio', { name: 'Same' }).click();
+    await page.getByRole('radio', { name: 'Preserve the original result' }).check();
+    await changes();
+    await page.getByRole('button', { name: 'Generate' }).click();
+    await page.getByRole('button', { name: 'Look again' }).click();
+    await changes();
+    await add_captures();
+    await page.getByRole('button', { name: 'Generate' }).click();
+    await page.getByRole('button', { name: 'Stop' }).waitFor();
+    expect(await sent(page, 'start_gui_inputs')).toMatchObject({ quality: 'high', reshootOptions: { condition: 'good' } });
+  }));
+
+test('an addition that has failed is begun anew as an addition', () =>
+  with_window({ scene: 'unconnected_addition' }, async (page) => {
+    await page.getByRole('option', { name: 'Courtyard walk' }).click();
+    await page.getByRole('button', { name: 'New with more pictures' }).click();
+    await page.getByRole('heading', { name: 'Add captures to Garden pavilion' }).waitFor();
+    await page.getByRole('region', { name: 'Courtyard walk.mp4' }).waitFor();
   }));
 
 test('why captures cannot be added to a model is told in the language of the user', () =>

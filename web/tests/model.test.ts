@@ -303,6 +303,32 @@ test('what another program has saved meanwhile is told, and nothing is lost', ()
     expect((await sent(page, 'begin_gaussian_edit_save')).editState.baseRevision).toBe(7);
   }));
 
+test('what was kept of a half-open model takes no deletion away, and what else was done is saved', () =>
+  with_model(async (page) => {
+    await page.keyboard.press('s');
+    await drag(page, [[0.45, 0.3], [0.55, 0.35]]);
+    await page.keyboard.press('Delete');
+    await saved(page);
+    const left = await splats(page);
+    await page.getByRole('button', { name: 'Settings' }).click();
+    await expect.poll(() => sent(page, 'release_gaussian_preview')).toBeDefined();
+    await page.evaluate(async () => {
+      const { world, model } = (globalThis as any).stand_in;
+      const request = indexedDB.open('unsaved', 1);
+      await new Promise((opened) => (request.onsuccess = opened));
+      const store = request.result.transaction('of-models', 'readwrite').objectStore('of-models');
+      const placement = { position: [1, 2, 3], rotation: [0, 0, 0], scale: 1 };
+      const state = { deleted: new Uint8Array(), crop: null, placement, tidied: null, revision: model.editing.revision };
+      const kept = store.put(state, world.projects[0].id);
+      await new Promise((done) => (kept.onsuccess = done));
+    });
+    await page.getByRole('option', { name: 'Garden pavilion' }).click();
+    await page.getByRole('toolbar', { name: 'Tools' }).waitFor();
+    await saved(page);
+    expect(await splats(page)).toBe(left);
+    expect((await sent(page, 'save_gaussian_transform')).transform.position).toEqual([1, 2, 3]);
+  }));
+
 test('damaged edits can be reset', () =>
   with_window({ scene: 'damaged_edits' }, async (page) => {
     await page.getByRole('option', { name: 'Garden pavilion' }).click();
@@ -312,9 +338,15 @@ test('damaged edits can be reset', () =>
     await page.getByRole('toolbar', { name: 'Tools' }).waitFor();
   }));
 
-test('a model from elsewhere that has moved is found again', () =>
+test('a model from elsewhere that has moved is found again, also after a wrong choice', () =>
   with_window({ scene: 'moved_model' }, async (page) => {
+    const refuse = (why: object) =>
+      page.evaluate((why) => Object.assign((globalThis as any).stand_in.model.refusals, why), why);
+    await refuse({ relink_imported_project: '文件中没有高斯模型。' });
     await page.getByRole('option', { name: 'Garden pavilion' }).click();
+    await page.getByRole('button', { name: 'Find it…' }).click();
+    await page.getByText('There is no splat model in this file.').waitFor();
+    await page.evaluate(() => delete (globalThis as any).stand_in.model.refusals.relink_imported_project);
     await page.getByRole('button', { name: 'Find it…' }).click();
     await page.getByRole('toolbar', { name: 'Tools' }).waitFor();
   }));

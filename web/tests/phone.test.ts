@@ -20,6 +20,14 @@ test('a capture becomes a model with one click, whatever waits in the draft', ()
     expect(await page.locator('main section', { hasText: 'Teapot' }).count()).toBe(0);
   }));
 
+test('why a capture does not become a model is told where it waits', () =>
+  with_window({ scene: 'phone_during_import' }, async (page) => {
+    await phone(page);
+    await page.getByRole('button', { name: 'Make model' }).first().click();
+    await page.getByRole('region', { name: 'Teapot' }).waitFor();
+    await page.getByRole('alert').getByText('A model is being imported.').waitFor();
+  }));
+
 test('the link is switched on and off, and forgets a phone', () =>
   with_window({ scene: 'phone' }, async (page) => {
     await phone(page);

@@ -1,7 +1,7 @@
 // Models on their way out of the program and into it. Encoders and decoders are the real ones.
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { drop, hold_work, sent, take_picture, update_task, use_browser, with_window } from './window';
+import { calls, drop, hold_work, sent, take_picture, update_task, use_browser, with_window } from './window';
 
 use_browser();
 
@@ -23,6 +23,50 @@ test('a model becomes a file, which is shown in its folder', () =>
     const complete = await sent(page, 'complete_gaussian_model_export');
     expect(complete.validation).toEqual({ splatCount: 30_000, shBands: 1 });
     expect((await sent(page, 'reveal_file')).path).toMatch(/edit\.spz$/);
+  }));
+
+test('who has no file manager reads where the file is', () =>
+  with_window({ scene: 'no_file_manager' }, async (page) => {
+    await page.getByRole('option', { name: 'Garden pavilion' }).click();
+    await tools(page).waitFor();
+    await page.keyboard.press('Control+e');
+    await page.getByRole('button', { name: 'SPZ' }).click();
+    await page.getByRole('button', { name: 'Show in folder' }).click();
+    await page.getByText('No program here can open this folder.').waitFor();
+  }));
+
+test('a file from before the last changes says so', () =>
+  sharing(async (page) => {
+    await page.getByRole('button', { name: 'SPZ' }).click();
+    await page.getByRole('button', { name: 'Show in folder' }).waitFor();
+    const is_old = page.getByText("doesn't have your latest changes");
+    expect(await is_old.count()).toBe(0);
+    await page.keyboard.press('Control+i');
+    await page.keyboard.press('Delete');
+    await is_old.waitFor();
+    await page.getByRole('button', { name: 'Share again' }).click();
+    await page.getByRole('button', { name: 'SPZ' }).waitFor();
+  }));
+
+test('a model that is shared before it is open is shared as it was left, and stays whole', () =>
+  sharing(async (page) => {
+    await page.keyboard.press('t');
+    await page.getByText('Normal').click();
+    await page.getByText('floating splats removed').waitFor();
+    const facts = page.locator('.model header small').first();
+    const tidied = await facts.innerText();
+    await page.getByRole('button', { name: 'Settings' }).click();
+    await hold_work(page, true);
+    await page.getByRole('option', { name: 'Garden pavilion' }).click();
+    await page.keyboard.press('Control+e');
+    await page.getByRole('button', { name: 'SPZ' }).click();
+    await page.getByText('It begins when the model is open.').waitFor();
+    expect(await page.getByRole('toolbar', { name: 'Tools' }).count()).toBe(0);
+    await hold_work(page, false);
+    await page.getByRole('button', { name: 'Show in folder' }).waitFor();
+    await tools(page).waitFor();
+    expect(await facts.innerText()).toBe(tidied);
+    expect((await calls(page)).filter(({ name }) => name === 'prepare_gaussian_preview')).toHaveLength(2);
   }));
 
 test('a web page begins with what is on the screen, in the user’s language', () =>
@@ -106,7 +150,7 @@ test('a model that is dropped on the window opens, and captures that came with i
 test('that a model is being made is told on a waiting one only as long as it is true', () =>
   with_window({ scene: 'running' }, async (page) => {
     await drop(page, 'old-mill.splat');
-    await page.getByRole('alert').getByText('A model is being made.').waitFor();
+    await page.getByRole('alert').getByText('Another model is being made.').waitFor();
     await update_task(page, { status: 'cancelled' });
     await page.getByRole('alert').waitFor({ state: 'detached' });
     await page.getByRole('button', { name: 'Open', exact: true }).click();

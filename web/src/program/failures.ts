@@ -21,6 +21,16 @@ export function failure_of(refusal: unknown): Failure {
   return { code: code ?? '', message: message ?? code ?? JSON.stringify(value) };
 }
 
+// What a button does. `refused` hears why it couldn't, and before that nothing.
+export async function attempt(step: () => unknown, refused: (failure: Failure | null) => void) {
+  refused(null);
+  try {
+    await step();
+  } catch (refusal) {
+    refused(failure_of(refusal));
+  }
+}
+
 // What a failure is known by stands below its message, each name on a line.
 export const is_named = ({ message }: Failure, name: FailureName) => message.split('\n').includes(`found=${name}`);
 

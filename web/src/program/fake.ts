@@ -30,7 +30,9 @@ export function start_fake(scene: string) {
   const other_files = globalThis.fetch;
   globalThis.fetch = async (what, request) => {
     const path = String(what);
-    return path.startsWith('/staged/') ? new Response(staged_file(path)) : other_files(what, request);
+    if (!path.startsWith('/staged/')) return other_files(what, request);
+    const file = staged_file(path);
+    return new Response(file, { status: file ? 200 : 404 });
   };
   scenes[scene]?.();
   void hang_pictures();

@@ -43,21 +43,22 @@ export class Draft {
   failure = $state.raw<Failure | null>(null);
 
   // Only when captures are added to a finished project.
-  source = $state.raw<ReshootSourceInspection | null>(null);
+  source = $state.raw<ReshootSourceInspection | null>(null); // as it is now; null while it is looked at
   source_failure = $state.raw<Failure | null>(null);
   condition = $state<ModelCondition | null>(null);
 
   #estimating = 0;
+  #source_looks = 0;
+  #knows_quality = false; // of the source; from then on the user chooses
 
-  constructor(readonly source_id: string | null = null) {
-    if (source_id) void this.look_at_source();
-  }
+  constructor(readonly source_id: string | null = null) {}
 
   // None of these is a $derived: those end with the screen that was open when the draft was made.
   get usable() {
     return this.captures.filter((capture) => capture.found);
   }
   get is_looking() {
+    if (this.source_id && !this.source && !this.source_failure) return true;
     return this.captures.some((capture) => !capture.found && !capture.failure);
   }
   get is_ready() {
@@ -65,15 +66,21 @@ export class Draft {
     return answered && !this.is_looking && (!this.source_id || (this.source?.eligible === true && !!this.condition));
   }
 
+  // Whenever the draft is opened: its model can have changed since.
   async look_at_source() {
-    this.source_failure = null;
+    if (!this.source_id) return;
+    const look = ++this.#source_looks;
+    this.source = this.source_failure = null;
     try {
-      this.source = await inspect_reshoot_source({ projectId: this.source_id!, recipeVersion: 2 });
-      this.quality = this.source.quality;
+      const found = await inspect_reshoot_source({ projectId: this.source_id, recipeVersion: 2 });
+      if (look !== this.#source_looks) return;
+      this.source = found;
+      if (!this.#knows_quality) this.quality = found.quality;
+      this.#knows_quality = true;
+      if (!found.eligible) this.source_failure = failure_of(found.reason);
       void this.estimate();
-      if (!this.source.eligible) this.source_failure = failure_of(this.source.reason);
     } catch (refusal) {
-      this.source_failure = failure_of(refusal);
+      if (look === this.#source_looks) this.source_failure = failure_of(refusal);
     }
   }
 
@@ -113,6 +120,7 @@ export class Draft {
 
   look_again() {
     this.failure = null;
+    void this.look_at_source();
     for (const capture of this.captures) void this.look_at(capture);
   }
 
@@ -256,7 +264,10 @@ export async function make_model(paths: string[]): Promise<string | null> {
   const draft = waiting.captures.length ? new Draft() : waiting;
   await Promise.all([draft.add(paths), look_at_machine()]);
   const task = draft.is_ready && draft.usable.length === draft.captures.length && !running_entry() ? await draft.start() : null;
-  if (!task) void waiting.add(paths);
-  else if (draft === waiting) forget_draft(draft);
+  if (!task) {
+    const { failure } = draft;
+    void waiting.add(paths);
+    waiting.failure = failure;
+  } else if (draft === waiting) forget_draft(draft);
   return task;
 }

@@ -10,11 +10,18 @@ import type { CleanupStrength, GaussianPreview } from '../program/records';
 import { failure_of, is_named, type Failure } from '../program/failures';
 import type { Bits } from '../model/bits';
 import type { Edits, EditState } from '../model/edits';
+import type { Placement } from '../model/place';
 import { Memory } from './memory';
 
 const moment = 600; // milliseconds without a further change
 
 const is_busy = (refusal: unknown) => is_named(failure_of(refusal), 'export_runs');
+
+// Of a model, as it is saved. Its placement isn't counted among the revisions.
+export interface Version {
+  revision: number;
+  placement: Placement;
+}
 
 type Saved = Pick<EditState, 'deleted' | 'crop' | 'placement' | 'tidied'>;
 
@@ -25,7 +32,7 @@ export class SavedEdits {
   is_saved = $state(true);
   failure = $state.raw<Failure | null>(null);
   waits = $state(false); // to tidy, until an export has read the model
-  revision: number;
+  revision = $state(0);
 
   private saved: Saved;
   private timer = 0;
@@ -37,12 +44,17 @@ export class SavedEdits {
     this.saved = edits.now;
   }
 
-  // Brings back what the window couldn't save when it closed.
+  // Brings back what the window couldn't save when it closed. If the model has been changed elsewhere since,
+  // that can be done again.
   async recover() {
     const lost = await unsaved.get(this.project);
-    if (lost?.revision !== this.revision) return void unsaved.forget(this.project);
-    const { deleted, crop, placement, tidied } = lost;
-    this.edits.change({ deleted, crop, placement, tidied });
+    if (!lost) return;
+    const { now } = this.edits;
+    const { crop, placement } = lost;
+    const is_whole = lost.deleted.length === now.deleted.length;
+    const { deleted, tidied } = is_whole ? lost : now; // it was kept of a model that was only half open
+    if (lost.revision === this.revision) this.edits.change({ deleted, crop, placement, tidied });
+    else this.edits.offer({ ...now, deleted, crop, placement, tidied });
   }
 
   changed() {
@@ -118,6 +130,11 @@ export class SavedEdits {
     return this.work;
   }
 
+  // Nothing has changed since then.
+  is_at({ revision, placement }: Version) {
+    const text = ({ position, rotation, scale }: Placement) => String([position, rotation, scale]);
+    return this.is_saved && revision === this.revision && text(placement) === text(this.saved.placement);
+  }
   private is_same({ deleted, crop, placement }: Saved) {
     const { saved } = this;
     return deleted === saved.deleted && crop === saved.crop && placement === saved.placement;

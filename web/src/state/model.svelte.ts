@@ -7,7 +7,7 @@ import {
 } from '../program/commands';
 import type { GaussianPreview } from '../program/records';
 import { failure_of, type Failure } from '../program/failures';
-import { count_bits, type Bits } from '../model/bits';
+import { count_bits, no_bits, type Bits } from '../model/bits';
 import type { View } from '../model/camera';
 import { Edits, type EditState } from '../model/edits';
 import { unplaced, type Placement } from '../model/place';
@@ -67,7 +67,11 @@ export class OpenModel {
   }
 
   open(canvas: HTMLCanvasElement) {
-    this.work = this.begin(canvas);
+    this.work = Promise.all([last_closed, this.begin(canvas)]).then(() => this.read());
+  }
+  // Then it is open, or can't be opened.
+  get settled(): Promise<void> {
+    return this.work;
   }
   private async begin(canvas: HTMLCanvasElement) {
     try {
@@ -79,8 +83,6 @@ export class OpenModel {
     if (this.closed) return;
     this.stage.on_lost = () => void this.load();
     this.stop_steering = steer(this.stage, () => this.tool === 'select');
-    await last_closed;
-    await this.read();
   }
 
   // Also after another program has changed the model or its edits. What the user has done meanwhile can
@@ -90,12 +92,14 @@ export class OpenModel {
   }
 
   private async read() {
-    if (this.closed) return;
-    const mine = this.is_open && !this.saved!.is_saved ? this.edits.now : null;
+    if (this.closed || this.cannot_draw) return;
+    const before = this.is_open ? this.saved : null;
     this.is_open = false;
     this.failure = null;
     this.progress = null;
     try {
+      await before?.save();
+      const mine = before?.is_saved === false ? this.edits.now : null;
       const preview = await prepare_gaussian_preview({ projectId: this.project });
       await this.stage.load(bytes_of(preview), (part) => {
         if (this.closed) throw new Error('closed');
@@ -112,7 +116,7 @@ export class OpenModel {
     const { stage, project } = this;
     const { editing, transform, editMaskAssetPath: mask, referenceView: photo, standsUpright } = preview;
     const saved: Partial<EditState> = {
-      ...(mask && { deleted: new Uint8Array(await (await staged(mask)).arrayBuffer()) }),
+      ...(mask && { deleted: await read_mask(mask, preview.splatCount) }),
       ...(transform && { placement: transform }),
       crop: editing?.crop ?? null,
       tidied: editing?.cleanup ?? null,
@@ -225,9 +229,17 @@ function is_unplaced({ position, rotation, scale }: Placement) {
   return scale === 1 && [...position, ...rotation].every((value) => value === 0);
 }
 
-// A file that the program has opened to the page.
-function staged(path: string) {
-  return fetch(`/staged${path.split('/').map(encodeURIComponent).join('/')}`);
+// A file that the program has opened to the page, until it opens another model.
+async function staged(path: string) {
+  const reply = await fetch(`/staged${path.split('/').map(encodeURIComponent).join('/')}`);
+  if (!reply.ok) throw 'Gaussian 预览读取会话已结束';
+  return reply;
+}
+
+async function read_mask(path: string, splats: number): Promise<Bits> {
+  const mask = new Uint8Array(await (await staged(path)).arrayBuffer());
+  if (mask.length !== no_bits(splats).length) throw 'Gaussian 删除位图与源 PLY 数量不一致';
+  return mask;
 }
 
 async function* bytes_of({ assetPath, readToken, fileSize }: GaussianPreview): AsyncGenerator<Uint8Array> {

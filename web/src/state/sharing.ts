@@ -16,15 +16,14 @@ import {
   export_ply,
   listen,
   prepare_gaussian_preview,
-  release_gaussian_preview,
 } from '../program/commands';
 import type {
-  GaussianTransform,
   HtmlLocale,
   ModelFormat,
   ProjectSummary,
   VideoOrientation,
 } from '../program/records';
+import type { Version } from './edits.svelte';
 import type { OpenModel } from './model.svelte';
 import { t } from './preferences.svelte';
 
@@ -39,6 +38,7 @@ export interface Work {
 export interface Made {
   path: string;
   fileSize: number | null;
+  shows?: Version; // of the model; the original never changes
 }
 
 export async function copy_original({ project }: Work): Promise<Made | null> {
@@ -51,19 +51,16 @@ export async function copy_original({ project }: Work): Promise<Made | null> {
 }
 
 export async function make_file(format: ModelFormat, work: Work): Promise<Made | null> {
-  const projectId = work.project.id;
-  const edits = await last_edits(work);
-  try {
-    const { revision: editRevision, transform } = edits;
-    const exportId = await begin_gaussian_model_export({ projectId, transform, editRevision, format });
-    return await export_model(exportId, format, work);
-  } finally {
-    await edits.done();
-  }
+  const shows = await last_version(work);
+  const { revision: editRevision, placement: transform } = shows;
+  const exportId = await begin_gaussian_model_export({ projectId: work.project.id, transform, editRevision, format });
+  const made = await export_model(exportId, format, { ...work, tell: (share) => work.tell(share) });
+  return made && { ...made, shows };
 }
 
 export async function make_page(locale: HtmlLocale, work: Work): Promise<Made> {
-  const { revision: editRevision } = await last_edits(work);
+  const shows = await last_version(work);
+  const editRevision = shows.revision;
   const { view } = work.model;
   const { exportId } = await begin_gaussian_html_export({ projectId: work.project.id, editRevision, view, locale });
   const stop_listening = listen('gaussian-html-export-progress', (step) => {
@@ -71,7 +68,7 @@ export async function make_page(locale: HtmlLocale, work: Work): Promise<Made> {
   });
   const leave = on_abort(work.signal, () => cancel_gaussian_html_export({ exportId }));
   try {
-    return await commit_gaussian_html_export({ exportId });
+    return { ...(await commit_gaussian_html_export({ exportId })), shows };
   } finally {
     stop_listening();
     leave();
@@ -80,16 +77,17 @@ export async function make_page(locale: HtmlLocale, work: Work): Promise<Made> {
 
 export async function make_video(orientation: VideoOrientation, work: Work): Promise<Made> {
   const { model, project, tell, signal } = work;
-  const { revision: editRevision } = await last_edits(work);
+  const shows = await last_version(work);
+  if (!model.is_open) throw model.failure;
   const { film, film_sizes } = await import('../model/video');
-  const { exportId } = await begin_gaussian_video_export({ projectId: project.id, orientation, editRevision });
+  const { exportId } = await begin_gaussian_video_export({ projectId: project.id, orientation, editRevision: shows.revision });
   const cancel = () => cancel_gaussian_video_export({ exportId }).catch(() => null);
   const leave = on_abort(signal, cancel);
   try {
     const tour = plan_tour(model.stage, model.edits.kept);
     const video = await film(model.stage, tour, film_sizes[orientation], tell, signal);
     tell(null, t('正在转换视频，使它在哪里都能播放。')); // where there was no encoder for H.264
-    return await commit_gaussian_video_export({ exportId }, video);
+    return { ...(await commit_gaussian_video_export({ exportId }, video)), shows };
   } catch (failure) {
     await cancel();
     throw failure;
@@ -105,17 +103,21 @@ function on_abort(signal: AbortSignal, act: () => unknown) {
   return () => signal.removeEventListener('abort', act);
 }
 
-// Waits until all that the user has done is saved. A model that can't be drawn isn't open yet, and the
-// program exports none that isn't.
-async function last_edits({ model, project, signal }: Work) {
+// Waits until the model is open and all that the user has done to it is saved.
+async function last_version({ model, project, signal, tell }: Work): Promise<Version> {
+  if (!model.is_open) tell(null, t('模型打开后就会开始。'));
+  await new Promise<void>((go_on, stop) => {
+    void model.settled.then(go_on);
+    on_abort(signal, () => stop(signal.reason));
+  });
   const { saved } = model;
-  if (saved) {
+  if (model.is_open && saved) {
     await saved.save();
     if (saved.failure) throw saved.failure;
     signal.throwIfAborted();
-    return { revision: saved.revision, transform: model.edits.now.placement as GaussianTransform, done: async () => {} };
+    return { revision: saved.revision, placement: model.edits.now.placement };
   }
+  // It can't be drawn. The program exports only what it has opened; that is closed with the model's page.
   const { editing, transform } = await prepare_gaussian_preview({ projectId: project.id });
-  const done = async () => void (await release_gaussian_preview({ projectId: project.id }).catch(() => null));
-  return { revision: editing?.revision ?? 0, transform: transform ?? unplaced, done };
+  return { revision: editing?.revision ?? 0, placement: transform ?? unplaced };
 }

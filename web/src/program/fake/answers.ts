@@ -10,13 +10,14 @@ import type {
   McpStatus,
   ProjectSummary,
   Quality,
+  ReshootOptions,
   TaskRecord,
   TaskStartReply,
 } from '../records';
 import { project_status } from '../../state/library.svelte';
 import { analyse, classify, estimate } from './captures';
 import { explain, translate } from './explanations';
-import { model_answers } from './model';
+import { model, model_answers } from './model';
 import { phone_answers } from './phone';
 import { questions_about } from './questions';
 import { transfer } from './transfer';
@@ -28,7 +29,10 @@ interface Request {
   quality: Quality;
   generationPolicy?: GenerationPolicy;
   isAdded?: boolean;
+  reshootOptions?: ReshootOptions;
 }
+
+const identity_of_model = () => `model at revision ${model.editing.revision}`;
 
 export const answers: Record<string, Answer> = {
   ...model_answers,
@@ -68,7 +72,9 @@ export const answers: Record<string, Answer> = {
   },
   estimate_material_inputs: ({ quality }: Request) => estimate(quality),
   detect_material_gps: ({ identity }: { identity: string }) => identity.includes('detail'),
-  start_gui_inputs({ inputs, quality }: Request): TaskStartReply {
+  start_gui_inputs({ inputs, quality, reshootOptions }: Request): TaskStartReply {
+    if (reshootOptions && reshootOptions.sourceIdentity !== identity_of_model())
+      throw { code: 'SOURCE_CHANGED', message: '原项目已发生变化\nfound=changed_source_project' };
     const source = inputs.items[0]!.source;
     const name = ('path' in source ? source.path : source.paths[0]!).split('/').at(-1)!.replace(/\.\w+$/, '');
     const made: ProjectSummary = project(0, name, {
@@ -85,7 +91,7 @@ export const answers: Record<string, Answer> = {
     return { accepted: true, task_id: started.task_id, run_id: started.run_id, status: 'starting', revision: 2 };
   },
   inspect_reshoot_source: ({ projectId }: { projectId: string }) => ({
-    sourceIdentity: 'identity of the project',
+    sourceIdentity: identity_of_model(),
     projection: 'perspective',
     projectId,
     projectName: world.projects.find((each) => each.id === projectId)?.name,
@@ -193,13 +199,13 @@ export const answers: Record<string, Answer> = {
   translate_texts: translate,
 };
 
-// A project is as its newest task.
 // Only of captures that a phone has sent.
 function titles_of(source: InputSource) {
   const path = 'path' in source ? source.path : source.paths[0]!;
   return path.startsWith('/home/ann/Teapot/') ? ['Teapot'] : [];
 }
 
+// A project is as its newest task.
 function with_status(summary: ProjectSummary): ProjectSummary {
   const newest = world.tasks.find((each) => each.project_id === summary.id);
   return newest ? { ...summary, status: project_status[newest.status] } : summary;

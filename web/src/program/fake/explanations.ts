@@ -30,10 +30,20 @@ const known: Record<string, Words> = {
     en: ['The files have changed.', 'Look at them again, then generate.'],
     actions: ['lookAgain'],
   },
-  TASK_BUSY: {
+  changed_source_project: {
+    zh: ['要添加素材的项目已发生变化。', '请重新查看素材，然后再次添加。'],
+    en: ['The model that captures are added to has changed.', 'Look at the captures again, then add them again.'],
+    actions: ['lookAgain'],
+  },
+  generation_runs: {
     zh: ['正在生成另一个模型。', '请等它完成，然后再开始。'],
     en: ['Another model is being made.', 'Wait until it is done, then start.'],
     actions: ['showRunning'],
+  },
+  no_file_manager: {
+    zh: ['没有可以打开这个文件夹的程序。', ''],
+    en: ['No program here can open this folder.', ''],
+    actions: [],
   },
   missing_engine: {
     zh: ['缺少处理引擎。', '请重新安装程序，或在设置中检查引擎。'],

@@ -6,6 +6,7 @@ import { lay_askew, make_scene } from './scene';
 const splat_count = Number(new URLSearchParams(globalThis.location?.search).get('splats') ?? 60_000);
 let file: Uint8Array<ArrayBuffer> | undefined;
 let mask: Uint8Array<ArrayBuffer> | null = null;
+let opened = 0; // how often: who reads what was opened before is refused
 let save: { editId: string; crop: GaussianEditing['crop'] } | null = null;
 
 export const model = {
@@ -34,12 +35,14 @@ function next(crop: GaussianEditing['crop'], bits: Uint8Array<ArrayBuffer>, clea
 
 // The files that the program has opened to the page.
 export function staged_file(path: string) {
-  return path.endsWith('.mask.bin') ? mask! : file!;
+  if (!path.endsWith('.mask.bin')) return file!;
+  return path.endsWith(`/${opened}.mask.bin`) ? mask : null;
 }
 
 export const model_answers = {
   prepare_gaussian_preview({ projectId }: { projectId: string }): GaussianPreview {
     refuse('prepare_gaussian_preview');
+    ++opened;
     file ??= make_scene(splat_count, 1, model.is_askew ? lay_askew : undefined);
     const turned = (at: [number, number, number]) => (model.is_askew ? lay_askew(at) : at);
     return {
@@ -51,8 +54,8 @@ export const model_answers = {
       splatCount: splat_count,
       transform: model.transform,
       editing: model.editing,
-      editMaskAssetPath: mask && '/home/ann/Documents/Torvane/model/work/preview/deleted.mask.bin',
-      readToken: id(8000),
+      editMaskAssetPath: mask && `/home/ann/Documents/Torvane/model/work/preview/${opened}.mask.bin`,
+      readToken: id(opened),
       referenceView: {
         position: turned([-0.6, -1.9, -6.5]), forward: turned([0.08, 0.17, 0.98]), up: turned([0.02, -0.985, 0.17]), fov: 46,
       } as ReferenceView,
@@ -61,8 +64,10 @@ export const model_answers = {
     };
   },
   release_gaussian_preview: () => null,
-  read_gaussian_preview_chunk(_: unknown, headers: Headers) {
+  async read_gaussian_preview_chunk(_: unknown, headers: Headers) {
     refuse('read_gaussian_preview_chunk');
+    while (world.holds_work) await new Promise((go_on) => setTimeout(go_on, 50));
+    if (headers.get('x-kestrano-preview-token') !== id(opened)) throw 'Gaussian 预览读取会话已结束';
     const offset = Number(headers.get('x-kestrano-offset'));
     return file!.slice(offset, offset + Number(headers.get('x-kestrano-length'))).buffer;
   },
@@ -82,6 +87,7 @@ export const model_answers = {
     return next(crop, bits.slice(), null);
   },
   relink_imported_project({ projectId }: { projectId: string }) {
+    refuse('relink_imported_project');
     delete model.refusals.prepare_gaussian_preview;
     return Object.assign(world.projects.find((each) => each.id === projectId)!, { sourceAvailable: true });
   },

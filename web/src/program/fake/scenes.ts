@@ -98,6 +98,10 @@ export const scenes: Record<string, () => void> = {
   stopping: () => walk('running', { status: 'cancelling', stage: 'matching', progress: 40 }),
   out_of_memory: () => failed({ classification: 'brush_out_of_memory' }),
   too_few_fit: () => failed({ classification: 'mapper_source', failed_stage: 'reconstructing', engine: 'colmap' }),
+  unconnected_addition() {
+    failed({ classification: 'mapper_source', failed_stage: 'reconstructing', engine: 'colmap' });
+    Object.assign(world.tasks[0]!, { task_kind: 'reshoot', source_project_id: id(0) });
+  },
   disk_full: () => failed({ code: 'IO_ERROR', message: '文件读写失败：No space left on device', failure_id: null }),
   // The card on which it has trained is the slower one of two, or was taken out.
   stopped_on_the_other_card() {
@@ -137,6 +141,11 @@ export const scenes: Record<string, () => void> = {
     model.refusals.prepare_gaussian_preview =
       '外部 Gaussian 源文件不可用或已发生变化，请重新定位文件\nfound=lost_import';
   },
+  no_file_manager() {
+    answers.reveal_file = ({ path }: { path: string }) => {
+      throw `No application is registered\npath=${path}\nfound=no_file_manager`;
+    };
+  },
   moved_captures() {
     world.reshoot_refusal = '外部进程执行失败：外部 COLMAP 项目缺少原始图片';
   },
@@ -144,6 +153,12 @@ export const scenes: Record<string, () => void> = {
   phone() {
     send_captures();
     phone_link.running = true;
+  },
+  phone_during_import() {
+    scenes.phone!();
+    answers.start_gui_inputs = () => {
+      throw { code: 'TASK_BUSY', message: '已有 Gaussian 导入正在进行，请等待完成后再启动任务', task_id: null, run_id: null };
+    };
   },
   no_port() {
     answers.phone_link_start = () => {

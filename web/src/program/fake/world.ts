@@ -3,6 +3,7 @@ import type {
   AppSettings,
   EngineCheck,
   GpuSettings,
+  PipelineResult,
   ProgramInfo,
   ProjectSummary,
   TaskRecord,
@@ -94,7 +95,7 @@ const found = {
   registeredImages: 104,
   inputImages: 200,
   warning: '部分素材未能参与生成：meadow.mp4。本次仅使用已连接到同一场景的素材。',
-};
+} as PipelineResult;
 
 export function card(name: string, gigabytes: number, more: Partial<TrainerGpuDevice> = {}): TrainerGpuDevice {
   return {
