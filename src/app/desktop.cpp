@@ -1,6 +1,7 @@
 #include "app/desktop.h"
 
 #include "app/main_loop.h"
+#include "base/failure_name.h"
 
 namespace torvane::app {
 namespace {
@@ -15,20 +16,20 @@ Error error_of(GError* error) {
   return Error::message(text);
 }
 
-// The default program for such an address; for a folder that is the file manager.
-Result<> open_address(const std::string& address) {
-  return ask_main_loop<Result<>>([&](auto answer) {
-    GError* error = nullptr;
-    if (g_app_info_launch_default_for_uri(address.c_str(), nullptr, &error)) return answer({});
-    answer(fail(error_of(error)));
-  });
-}
-
 std::string address_of(const Path& path) {
   char* address = g_filename_to_uri(path.c_str(), nullptr, nullptr);
   const std::string text = address ? address : "";
   g_free(address);
   return text;
+}
+
+Result<> open_folder(const Path& folder) {
+  const std::string address = address_of(folder);
+  return ask_main_loop<Result<>>([&](auto answer) {
+    GError* error = nullptr;
+    if (g_app_info_launch_default_for_uri(address.c_str(), nullptr, &error)) return answer({});
+    answer(fail(named(FailureName::kNoFileManager, error_of(error)).about(folder)));
+  });
 }
 
 // File managers select the file when they are asked this way. Without one that answers, its folder
@@ -47,7 +48,7 @@ Result<> reveal_file(const Path& file) {
     g_object_unref(bus);
     answer(reply != nullptr);
   });
-  return shown ? Result<>() : open_address(address_of(file.parent_path()));
+  return shown ? Result<>() : open_folder(file.parent_path());
 }
 
 void add_types(GtkFileChooser* chooser, const PathQuestion& question) {
@@ -76,9 +77,9 @@ Paths chosen_paths(GtkFileChooser* chooser) {
 }
 
 void choose(GtkWindow* parent, const PathQuestion& question, std::function<void(Paths)> answer) {
-  const auto action = question.kind == PathKind::kFiles    ? GTK_FILE_CHOOSER_ACTION_OPEN
-                      : question.kind == PathKind::kFolder ? GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER
-                                                           : GTK_FILE_CHOOSER_ACTION_SAVE;
+  const auto action = question.kind == PathKind::kFolder    ? GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER
+                      : question.kind == PathKind::kNewFile ? GTK_FILE_CHOOSER_ACTION_SAVE
+                                                            : GTK_FILE_CHOOSER_ACTION_OPEN;
   GtkFileChooserNative* dialog = gtk_file_chooser_native_new(
       question.title ? question.title->c_str() : nullptr, parent, action, nullptr, nullptr);
   GtkFileChooser* chooser = GTK_FILE_CHOOSER(dialog);
@@ -103,7 +104,7 @@ void choose(GtkWindow* parent, const PathQuestion& question, std::function<void(
 
 commands::Desktop gtk_desktop(std::function<GtkWindow*()> parent) {
   return {
-      .open_folder = [](const Path& folder) { return open_address(address_of(folder)); },
+      .open_folder = open_folder,
       .reveal_file = reveal_file,
       .choose_paths = [parent = std::move(parent)](const PathQuestion& question) -> Result<Paths> {
         return ask_main_loop<Paths>(

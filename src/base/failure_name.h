@@ -62,6 +62,7 @@ enum class FailureName {
   kDatabaseInUse,
   kNoFolder,
   kEarlierPictures,  // where new ones were to be written
+  kNoFileManager,
 
   // Engines
   kMissingEngine,
@@ -80,8 +81,8 @@ ENUM_NAMES(FailureName, "cancelled", "small_images", "image_order", "input_proje
            "changed_source_project", "no_source_project", "incomplete_history", "foreign_model",
            "no_usable_model", "generation_runs", "damaged_edits", "lost_import", "export_runs",
            "damaged_records", "damaged_document", "damaged_database", "database_in_use",
-           "no_folder", "earlier_pictures", "missing_engine", "broken_engine", "no_card",
-           "killed_engine", "model_not_saved", "engine_failed");
+           "no_folder", "earlier_pictures", "no_file_manager", "missing_engine", "broken_engine",
+           "no_card", "killed_engine", "model_not_saved", "engine_failed");
 
 inline constexpr std::string_view kNameKey = "found=";
 

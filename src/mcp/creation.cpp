@@ -144,7 +144,9 @@ ServiceResult<Value> parameters_of(const Order& order, const Inspection& found,
                                    const std::vector<pipeline::MaterialInput>& materials,
                                    const process::GpuSelection& gpu) {
   tasks::GenerationChoices choices{
-      .inputs = {pipeline::MaterialInputs{materials}}, .policy = found.policy, .gpu = gpu};
+      .inputs = pipeline::GenerationInputs{pipeline::MaterialInputs{materials}},
+      .policy = found.policy,
+      .gpu = gpu};
   if (found.project) {
     choices.source_project = found.project->project_id;
     choices.reshoot = TRY(reshoot_options(order, found, materials[0]));

@@ -130,7 +130,8 @@ void begin_run(TaskRecord& task, const Uuid& run_id, bool continued) {
 }
 
 ServiceError busy(const TaskRecord& active) {
-  ServiceError error = ServiceError::of("TASK_BUSY", "已有任务正在运行");
+  const Error running = named(FailureName::kGenerationRuns, Error::message("已有任务正在运行"));
+  ServiceError error = fail("TASK_BUSY", running).error();
   error.task_id = active.task_id;
   error.run_id = active.run_id;
   return error;

@@ -1,6 +1,7 @@
 // What an earlier program has left in tasks.json. It may have been killed while a task ran, or
 // between the publication of a model and the task's record of it.
 #include "activity/journal.h"
+#include "base/failure_name.h"
 #include "base/log.h"
 #include "json/json.h"
 #include "pipeline/publication/publication_check.h"
@@ -141,8 +142,10 @@ ServiceResult<> TaskService::load() {
   auto owner = platform::FileLock::take(setup_.folder / "owner.lock", platform::LockWait::kNo);
   if (!owner) {
     if (owner.error().os_error()) return std::unexpected(owner.error());
-    return fail("TASK_BUSY", fmt::format("{} are already in use: {}", setup_.records_name,
-                                         owner.error().detail()));
+    return fail("TASK_BUSY",
+                named(FailureName::kGenerationRuns,
+                      Error::message(fmt::format("{} are already in use: {}", setup_.records_name,
+                                                 owner.error().detail()))));
   }
   TRY(store_.load());
   doubtful_ = store_.ids_if([](const TaskRecord& task) { return !is_up_to_date(task); });

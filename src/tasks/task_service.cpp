@@ -1,5 +1,6 @@
 #include "tasks/task_service.h"
 
+#include "base/failure_name.h"
 #include "json/json.h"
 #include "tasks/records/task_order.h"
 #include "tasks/task_run.h"
@@ -110,7 +111,8 @@ ServiceResult<> TaskService::select_gpu(const Uuid& task_id,
   store_.change(task_id, [&](TaskRecord& task) {
     auto& parameters = task.request_parameters;
     if (is_active(task.status)) {
-      selected = fail("TASK_BUSY", "Task is already running");
+      selected = fail("TASK_BUSY", named(FailureName::kGenerationRuns,
+                                         Error::message("Task is already running")));
     } else if (parameters && !parameters->object()) {
       selected = fail("INVALID_DATA", "Invalid task parameters");
     } else {

@@ -104,6 +104,7 @@ const std::vector<Explanation>& explanations() {
        "这个文件夹中已有图片，它们会保持不变",
        "每次输出都需要各自的新文件夹，例如 garden/frames 和 kitchen/frames。",
        {}},
+      {{kNoFileManager}, "没有可以打开这个文件夹的程序", "", {}},
       {{kNotFound, kFilesystemLoop},
        "找不到这个文件或文件夹",
        "它可能被移动、改名或删除，或者它所在的磁盘没有连接。请把它放回原处，然后再试一次。",
@@ -193,10 +194,7 @@ const std::vector<Explanation>& explanations() {
        {kLookAgain, kContinue}},
 
       // The machine
-      {{kGenerationRuns, "TASK_BUSY"},
-       "正在生成另一个模型",
-       "完成后才能开始这一个。",
-       {kShowRunning}},
+      {{kGenerationRuns}, "正在生成另一个模型", "完成后才能开始这一个。", {kShowRunning}},
       {{"GPU_SELECTION_UNAVAILABLE", "GPU_SELECTION_CHANGED"},
        "所选的显卡不可用",
        "请选择另一块显卡。",

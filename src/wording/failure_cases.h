@@ -71,9 +71,14 @@ inline std::vector<FailureCase> failure_cases() {
        "程序自己的一个文件已损坏：/a/.cli-task-records/"
        "tasks.json\n请把它移到别处，然后再试一次。已有的模型不受影"
        "响。"},
-      {Error::message("TASK_BUSY: x").with_context("path=/models/.cli-task-records"),
+      {named(FailureName::kGenerationRuns, Error::message("TASK_BUSY: x"))
+           .with_context("path=/models/.cli-task-records"),
        "Another model is being made.\nThis one can begin when that has ended.",
        "正在生成另一个模型。\n完成后才能开始这一个。"},
+      // Not everything that keeps the program busy is a generation.
+      {Error::message("TASK_BUSY: 已有 Gaussian 导入正在进行，请等待完成后再启动任务"),
+       "A model is being imported. This can begin when that has ended.",
+       "已有 Gaussian 导入正在进行，请等待完成后再启动任务。"},
       // Its own words say what to do.
       {named(FailureName::kUnusableCaptures, Error::message("图片太不同。请重新拍摄。")),
        "图片太不同。请重新拍摄.", "图片太不同。请重新拍摄。"},

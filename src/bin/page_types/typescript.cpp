@@ -6,6 +6,8 @@
 #include "base/text.h"
 #include "json/record.h"
 #include "media/accepted_files.h"
+#include "pipeline/run/pipeline_result.h"
+#include "tasks/requests/generation_choices.h"
 
 namespace torvane::page_types {
 namespace {
@@ -19,6 +21,13 @@ using Presence = json::Field::Presence;
 
 constexpr std::string_view kHead =
     "// Written by src/bin/page_types from the program's own tables whenever it is built.\n";
+
+// Of a record's member. Some are kept as they stand, and yet it is known what they hold.
+const Type& type_for_pages(const Field& field) {
+  if (field.key == "request_parameters") return json::type_of<tasks::GenerationChoices>();
+  if (field.key == "result") return json::type_of<pipeline::PipelineResult>();
+  return field.type();
+}
 
 class Records {
  public:
@@ -125,7 +134,7 @@ std::string Records::declaration(const Type& type) {
 }
 
 std::string Records::member(const Field& field) {
-  const Type& type = field.type();
+  const Type& type = type_for_pages(field);
   const bool may_be_null = field.null_allowed || field.presence == Presence::kNullable;
   const bool is_certain = field.presence == Presence::kRequired ||
                           (!sent_by_pages_ && (field.presence == Presence::kDefaulted ||

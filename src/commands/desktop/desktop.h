@@ -9,8 +9,8 @@
 
 namespace torvane::commands {
 
-enum class PathKind { kFiles, kFolder, kNewFile };
-ENUM_NAMES(PathKind, "files", "folder", "newFile");
+enum class PathKind { kFile, kFiles, kFolder, kNewFile };
+ENUM_NAMES(PathKind, "file", "files", "folder", "newFile");
 
 struct FileType {
   std::string name;                     // "Videos"

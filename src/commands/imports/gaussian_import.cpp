@@ -55,7 +55,7 @@ Result<std::optional<ImportSelection>> select_gaussian_import_source(
     Services& services, const SelectImportSource& request) {
   PathQuestion question{.kind = PathKind::kFolder};
   if (request.kind == GaussianImportSelectionKind::kFile)
-    question = {.kind = PathKind::kFiles,
+    question = {.kind = PathKind::kFile,
                 .types = {{"Gaussian Splat", {"ply", "sog", "spz", "splat", "ksplat", "json"}}}};
   const std::vector<Path> chosen = TRY(services.desktop.choose_paths(question));
   if (chosen.empty()) return std::nullopt;

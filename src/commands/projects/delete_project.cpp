@@ -6,6 +6,9 @@ namespace torvane::commands {
 
 Result<> delete_project(Services& services, const OneProject& request) {
   const Uuid id = TRY(read_project_id(request.project_id));
+  const auto no_import =
+      services.imports.check_none_runs("已有 Gaussian 导入正在进行，请等待完成后再删除项目");
+  if (!no_import) return fail(no_import.error().message);
   services.agent_exports.make_room();
   std::lock_guard operation(services.models.operation);
   const auto release = [&]() -> ServiceResult<> {

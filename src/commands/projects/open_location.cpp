@@ -34,8 +34,10 @@ Result<> open_project_location(Services& services, const OpenProjectLocation& re
   const Path folder = TRY(folder_of(TRY(project::load_indexed_project(id)), request.location));
   if (!platform::is_folder(folder)) return fail(Error::unsupported_path(folder));
   const auto opened = services.desktop.open_folder(folder);
-  if (!opened) return fail("无法打开文件夹：" + opened.error().detail());
-  return {};
+  if (opened) return {};
+  const Error& why = opened.error();
+  return fail(
+      Error::message("无法打开文件夹：" + why.detail()).about(folder).with_context(why.context()));
 }
 
 }  // namespace torvane::commands

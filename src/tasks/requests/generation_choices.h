@@ -10,11 +10,13 @@
 namespace torvane::tasks {
 
 struct GenerationChoices {
-  pipeline::GenerationInputs inputs;
+  std::optional<pipeline::GenerationInputs> inputs;  // older requests name only a path
   presets::GenerationPolicy policy;
   std::optional<Uuid> source_project;               // of the finished project that is added to
   std::optional<pipeline::ReshootOptions> reshoot;  // and how
   std::optional<process::GpuSelection> gpu;
+
+  static const json::Type& json();
 };
 
 // As a task keeps them: the parameters of its request.
