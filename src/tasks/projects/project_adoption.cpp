@@ -158,14 +158,15 @@ ServiceResult<> TaskService::adopt_projects() {
   for (const Uuid& project : look_where_they_were(places))
     for (const Uuid& task :
          store_.ids_if([&](const auto& one) { return one.project_id == project; }))
-      news_.add_change(task);  // lists are read again
+      news_.add_change(task);                // lists are read again
+  const auto other = other_programs_task();  // it becomes ours when it has ended
   const auto overview = TRY(pipeline::build_project_overview());
   for (const pipeline::ProjectSummary& summary : overview.projects) {
     std::lock_guard launches(launches_);
     const auto knows = [&](const TaskRecord& task) {
       return task.project_id == summary.id && !task.project_deleted;
     };
-    if (store_.find_if(knows)) continue;
+    if (store_.find_if(knows) || (other && knows(*other))) continue;
     // A project that is "running" may be just that, in another program.
     std::optional<platform::FileLock> generation;
     if (summary.status == ProjectSummaryStatus::kRunning) {
