@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "base/failure_name.h"
 #include "base/text.h"
 #include "engines/ffprobe.h"
 #include "json/json.h"
@@ -306,6 +307,12 @@ TEST_F(VideoFrames, AFailureLeavesNothingThatLooksWhole) {
   EXPECT_THAT(
       extract_frames(engines, extraction(folder / "text.mp4"), plan_of({1}), run).error().detail(),
       StartsWith("FFmpeg failed to extract the Quality v2 frame list, exit code Some("));
+  engines::EnginePaths without_memory = engines;
+  without_memory.ffmpeg = folder / "killed";
+  ASSERT_TRUE(platform::write_new_file(without_memory.ffmpeg, "#!/bin/sh\nkill -9 $$\n"));
+  std::filesystem::permissions(without_memory.ffmpeg, std::filesystem::perms::owner_all);
+  EXPECT_TRUE(is_named(extract_frames(without_memory, extraction(video), plan_of({1}), run).error(),
+                       FailureName::kKilledEngine));
 
   const std::pair<std::vector<PlannedFrame>, std::string> refused[] = {
       {{}, "did not select any"}, {plan_of({1, 2, 1}), "duplicate"}, {{{1, NAN}}, "non-finite"}};
