@@ -27,15 +27,18 @@ bool names_place(const std::string& member) {
 constexpr std::string_view kOwnFiles[] = {"project.json", "final.ply", "database.db"};
 
 // What helps somebody who has tools in place of the window's buttons.
+// By the code or the name of a failure.
 constexpr std::pair<std::string_view, std::string_view> kNextSteps[] = {
     {"EXPORT_BUSY", "请等它结束后再试；get_app_status 会说明正在进行的导出。"},
     {"EXPORT_EXECUTOR_UNAVAILABLE", "请让 Torvane 的窗口保持打开，几秒后再试一次。"},
     {"EXPORT_NOT_FOUND", "export_id 来自 start_model_export 的回复。"},
     {"EXPORT_PUBLISHING", "请用 get_model_export_status 查看完成的文件。"},
+    {"GPU_SELECTION_UNAVAILABLE", "请用 inspect_generation_input 查看可用的显卡。"},
     {"IDEMPOTENCY_CONFLICT", "每个新任务和每次新导出都需要一个新的 client_request_id。"},
-    {"INVALID_CURSOR", "不写 cursor 会从最新的任务开始。"},
+    {"INVALID_CURSOR", "不写 cursor 会从头开始。"},
     {"INVALID_LOG_SOURCE", "不写 sources 时，available_sources 会列出所有日志。"},
     {"INVALID_PATH", "路径必须以 / 开头，并位于 authorized_input_roots 的文件夹中。"},
+    {"INVALID_PROJECTION", "只有 inspect_generation_input 问到 input_projection 时才需要回答它。"},
     {"PATH_NOT_AUTHORIZED", "请用户在“设置”的“AI 代理”中添加这个文件夹，或选择其中已有的文件夹。"},
     {"PROJECT_DELETED", "请用户从回收站恢复它，或用 create_generation_task 重新生成模型。"},
     {"RUN_NOT_FOUND", "请用 get_task_status 查看任务最近一次执行的 run_id。"},
@@ -43,6 +46,7 @@ constexpr std::pair<std::string_view, std::string_view> kNextSteps[] = {
     {"STALE_RUN_ID", "请用 get_task_status 查看任务最近一次执行的 run_id。"},
     {"TASK_BUSY", "请用 get_app_status 查看进度。"},
     {"TASK_NOT_RESUMABLE", "要再生成一个模型，请用 create_generation_task 新建任务。"},
+    {"unknown_project", "请用 list_tasks 查看所有任务及其 project_id。"},
     {"TASK_NOT_FOUND", "请用 list_tasks 查看所有任务。"},
 };
 
@@ -142,10 +146,11 @@ void collect_paths(const Value& arguments, std::vector<std::string>& paths) {
     }
 }
 
-std::string ended(std::string sentence, Language language) {
-  if (!sentence.ends_with('.') && !sentence.ends_with("。"))
-    sentence += language == Language::kChinese ? "。" : ".";
-  return sentence;
+// A text that was written for agents, as a sentence. Some are there only in English.
+std::string sentence(std::string_view text, Language language) {
+  const std::string told = wording::translated(text, language);
+  if (told.ends_with('.') || told.ends_with("。")) return told;
+  return told + (told == in_english(text) ? "." : "。");
 }
 
 void tell(Value& view, const std::string& member,
@@ -157,10 +162,11 @@ void tell(Value& view, const std::string& member,
 }
 
 // The sentences of a failure, with what the agent can do now.
-void tell_failure(Value& failure, const std::string& code,
+void tell_failure(Value& failure, std::vector<std::string_view> known_by,
                   const std::function<std::string(Language)>& in_words) {
-  const auto helps =
-      std::ranges::find_if(kNextSteps, [&](const auto& step) { return step.first == code; });
+  const auto helps = std::ranges::find_if(kNextSteps, [&](const auto& step) {
+    return std::ranges::find(known_by, step.first) != known_by.end();
+  });
   tell(failure, "message", [&](Language language) {
     const std::string words = in_words(language);
     if (helps == std::end(kNextSteps)) return words;
@@ -189,12 +195,14 @@ Value describe_failure(const AgentContext& context, const ServiceError& error,
   // What has no cause was said to the agent itself, and is more exact than its code.
   const auto in_words = [&](Language language) {
     if (error.cause) return redacted(wording::explain(error, language).text(), known);
-    return ended(redacted(wording::translated(error.message, language), known), language);
+    return redacted(sentence(error.message, language), known);
   };
   if (error.code == "INVALID_ARGUMENT") {  // that quotes the agent, who is the only one to read it
-    failure.set("message", ended(in_english(error.message), Language::kEnglish));
+    failure.set("message", sentence(error.message, Language::kEnglish));
   } else {
-    tell_failure(failure, error.code, in_words);
+    std::vector<std::string_view> known_by{error.code};
+    if (error.cause) std::ranges::copy(names_of(*error.cause), std::back_inserter(known_by));
+    tell_failure(failure, std::move(known_by), in_words);
   }
   for (const char* id : {"task_id", "run_id"})
     if (failure.find(id)->is_null()) failure.erase(id);
@@ -212,7 +220,7 @@ Value describe_failure(const AgentContext& context, const wording::StoredFailure
   Value failure = Object{{"code", stored.code}};
   Known known{.folders = context.input_roots};
   if (project) known.folders.push_back(*project);
-  tell_failure(failure, stored.code, [&](Language language) {
+  tell_failure(failure, {stored.code}, [&](Language language) {
     return redacted(wording::explain(stored, language).text(), known);
   });
   return failure;
