@@ -43,7 +43,7 @@ ServiceError question(const process::GpuDeviceList& cards) {
 ServiceResult<process::GpuDeviceList> find_cards(const AgentContext& context) {
   auto cards = engines::detect_gpu_adapters(context.engines, false, context.cancel);
   if (!cards && is_named(cards.error(), FailureName::kNoCard))
-    return fail("GPU_UNAVAILABLE", "No Brush-compatible hardware graphics device is available");
+    return fail("GPU_UNAVAILABLE", "没有找到可以训练模型的显卡");
   return TRY(std::move(cards));
 }
 
@@ -61,7 +61,7 @@ ServiceResult<GpuSelection> choose_gpu(const AgentContext& context,
   const auto cards = TRY(find_cards(context));
   if (requested) {
     const auto* card = engines::find_selected_gpu(requested, cards);
-    if (!card) return fail("GPU_SELECTION_UNAVAILABLE", "The selected GPU is no longer available");
+    if (!card) return fail("GPU_SELECTION_UNAVAILABLE", "所选的显卡不可用");
     return engines::gpu_selection_for_device(*card);
   }
   const process::TrainerGpuDevice* card = engines::find_selected_gpu(earlier, cards);

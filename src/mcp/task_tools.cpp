@@ -49,7 +49,7 @@ ServiceResult<tasks::TaskStartReply> launch(const AgentContext& context, const U
   const TaskRecord task = TRY(context.tasks.find(task_id));
   if (tasks::is_active(task.status)) return fail("TASK_BUSY", "Task is already running");
   if (after_run && !task.run_id)
-    return fail("TASK_NOT_RESUMABLE", "任务还没有开始过，请用 start_task 开始。");
+    return fail("TASK_NOT_STARTED", "任务还没有开始过，请用 start_task 开始。");
   if (after_run && task.run_id != after_run && !task.project_deleted)
     return fail("STALE_RUN_ID", "这不是任务最近一次的执行，没有开始新的执行");
   if (can_run(task, after_run))

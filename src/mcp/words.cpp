@@ -146,11 +146,9 @@ void collect_paths(const Value& arguments, std::vector<std::string>& paths) {
     }
 }
 
-// A text that was written for agents, as a sentence. Some are there only in English.
-std::string sentence(std::string_view text, Language language) {
-  const std::string told = wording::translated(text, language);
-  if (told.ends_with('.') || told.ends_with("。")) return told;
-  return told + (told == in_english(text) ? "." : "。");
+std::string ended(std::string sentence, Language language) {
+  if (sentence.ends_with('.') || sentence.ends_with("。")) return sentence;
+  return sentence + (language == Language::kEnglish ? "." : "。");
 }
 
 void tell(Value& view, const std::string& member,
@@ -195,10 +193,13 @@ Value describe_failure(const AgentContext& context, const ServiceError& error,
   // What has no cause was said to the agent itself, and is more exact than its code.
   const auto in_words = [&](Language language) {
     if (error.cause) return redacted(wording::explain(error, language).text(), known);
-    return redacted(sentence(error.message, language), known);
+    const std::string text = wording::translated(error.message, language);
+    // Some are there only in English.
+    return ended(redacted(text, known),
+                 text == in_english(error.message) ? Language::kEnglish : language);
   };
   if (error.code == "INVALID_ARGUMENT") {  // that quotes the agent, who is the only one to read it
-    failure.set("message", sentence(error.message, Language::kEnglish));
+    failure.set("message", ended(in_english(error.message), Language::kEnglish));
   } else {
     std::vector<std::string_view> known_by{error.code};
     if (error.cause) std::ranges::copy(names_of(*error.cause), std::back_inserter(known_by));
