@@ -55,9 +55,9 @@ void AgentServer::restart(const CheckedSettings& checked) {
                              .engines = engines_,
                              .input_roots = checked.settings.input_roots,
                              .cancel = work_};
-  auto server = net::HttpServer::start(
-      {.ports = {port}, .callers = net::Callers::kOwnUser},
-      [=](const net::HttpRequest& request) { return answer_agent(context, port, request); });
+  auto server = net::HttpServer::start({.ports = {port}}, [=](const net::HttpRequest& request) {
+    return answer_agent(context, port, request);
+  });
   if (server) {
     server_ = *std::move(server);
     status_.listening = true;

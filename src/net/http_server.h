@@ -56,14 +56,13 @@ using HttpHandler = std::function<HttpResponse(const HttpRequest&)>;
 
 // Who is heard. Others are closed at once, and so take no place.
 enum class Callers {
-  kThisMachine,
   kOwnUser,  // programs of this machine that run for the same user as this one
   kNetwork,
 };
 
 struct HttpServerSetup {
   std::vector<uint16_t> ports = {0};  // the first free one; 0 leaves the choice to the system
-  Callers callers = Callers::kThisMachine;
+  Callers callers = Callers::kOwnUser;
   std::shared_ptr<const TlsIdentity> identity = {};  // without one there is no TLS
   // At once; further ones are closed. One address of the network has half of them at most, and
   // strangers make room for others.

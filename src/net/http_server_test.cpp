@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <pthread.h>
+#include <unistd.h>
 
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/read.hpp>
@@ -166,6 +167,23 @@ TEST(HttpServer, GivesStrangersLittleTime) {
   }
   EXPECT_LT(sent, 100) << "each byte came in time, but not the whole";
   EXPECT_THAT(phone.say(std::string(100, 'x')), StartsWith("HTTP/1.1 200"));
+}
+
+TEST(HttpServer, HearsNoOtherUserOfTheMachine) {
+  if (::getuid() != 0) GTEST_SKIP() << "only root can be somebody else";
+  const auto server = HttpServer::start({}, echo).value();
+  const auto ask_as = [&](int user) {
+    const std::string command = fmt::format(
+        "setpriv --reuid={} --clear-groups bash -c 'exec 3<>/dev/tcp/127.0.0.1/{}; "
+        "printf \"GET / HTTP/1.1\\r\\nConnection: close\\r\\n\\r\\n\" >&3; cat <&3' 2>&1",
+        user, server->port());
+    const std::unique_ptr<FILE, decltype(&pclose)> asking(popen(command.c_str(), "r"), &pclose);
+    std::string answer(100, '\0');
+    answer.resize(fread(answer.data(), 1, answer.size(), asking.get()));
+    return answer;
+  };
+  EXPECT_THAT(ask_as(0), StartsWith("HTTP/1.1 200"));
+  EXPECT_THAT(ask_as(65534), testing::Not(HasSubstr("HTTP/1.1")));
 }
 
 TEST(HttpServer, LeavesRoomForOtherAddresses) {

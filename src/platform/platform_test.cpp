@@ -106,6 +106,13 @@ TEST_F(Files, ReadingHasLimits) {
   EXPECT_FALSE(read_file("/proc/self/status")->empty()) << "a file that reports size 0";
   ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
   EXPECT_EQ(*read_file(folder / "pipe"), "") << "nobody writes, and nobody waits";
+  std::filesystem::create_symlink("/dev/zero", folder / "zeros");
+  EXPECT_EQ(read_file(folder / "zeros").error().io_kind(), IoKind::kInvalidData);
+}
+
+TEST_F(Files, NobodyElseLooksIntoTemporaryOnes) {
+  using std::filesystem::perms;
+  EXPECT_EQ(std::filesystem::status(folder).permissions(), perms::owner_all);
 }
 
 TEST_F(Files, DatesMayLieBeyondWhatNanosecondsReach) {

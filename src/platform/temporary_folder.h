@@ -1,8 +1,9 @@
-// A folder of one's own that is gone with the object.
+// A folder of one's own that no other user can look into, and that is gone with the object.
 #pragma once
 
 #include "platform/files.h"
 #include "platform/random.h"
+#include "platform/user_folders.h"
 
 namespace torvane::platform {
 
@@ -13,7 +14,7 @@ class TemporaryFolder {
     std::error_code error;
     const Path system = std::filesystem::temp_directory_path(error);
     path_ = (error ? Path("/tmp") : system) / ("torvane-" + random_uuid().text());
-    std::filesystem::create_directory(path_, error);
+    (void)create_private_folder(path_);
   }
   ~TemporaryFolder() { (void)remove_tree(path_); }
   TemporaryFolder(const TemporaryFolder&) = delete;

@@ -124,10 +124,8 @@ Result<std::string> EditorBrowser::address_for(const Services& services,
   if (!server_) {
     files_ = std::make_shared<Files>();
     files_->web_asset = services.web_asset;
-    // The browser's command line, which other users see, has the model's address.
     auto server = net::HttpServer::start(
-        {.callers = net::Callers::kOwnUser},
-        [files = files_](const HttpRequest& request) { return files->answer(request); });
+        {}, [files = files_](const HttpRequest& request) { return files->answer(request); });
     if (!server) return fail(because("editor-server", server.error()));
     server_ = *std::move(server);
   }
