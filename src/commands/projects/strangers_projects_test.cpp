@@ -5,6 +5,7 @@
 #include "commands/commands.h"
 #include "engines/scripted_engines.h"
 #include "json/file.h"
+#include "json/texts_in.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/publication/test_source.h"
 #include "pipeline/publication/transaction.h"
@@ -19,15 +20,6 @@ namespace {
 
 using json::Value;
 using project::ProjectPaths;
-
-// All texts in a document, in its order.
-void collect_texts(Value& value, std::vector<Value*>& texts) {
-  if (value.string()) texts.push_back(&value);
-  if (json::Array* items = value.array())
-    for (Value& item : *items) collect_texts(item, texts);
-  if (json::Object* members = value.object())
-    for (auto& [name, member] : *members) collect_texts(member, texts);
-}
 
 class StrangersProjects : public engines::ScriptedEngines {
  protected:
@@ -103,6 +95,15 @@ class StrangersProjects : public engines::ScriptedEngines {
                                     {"reshootOptions", *json::to_value(options)}}});
     tasks.wait_until_idle();
   }
+  // As if its model had never been finished.
+  static void stop(const ProjectPaths& paths) {
+    if (platform::is_file(paths.project_file) && !std::filesystem::is_symlink(paths.project_file))
+      change(paths.project_file, [](Value& project) {
+        project.set("status", "cancelled");
+        project.set("output", nullptr);
+      });
+    (void)platform::remove_file(paths.root / "final.ply");
+  }
   // All that its user may do with it.
   void use(const ProjectPaths& paths) {
     const std::string id = fmt::format(R"({{"projectId":"{}"}})", paths.id.text());
@@ -113,13 +114,7 @@ class StrangersProjects : public engines::ScriptedEngines {
     call("reset_gaussian_edits", id);
     call("release_gaussian_preview", id);
     add_to(paths.id);
-    // It is continued as if its model had never been finished.
-    if (platform::is_file(paths.project_file) && !std::filesystem::is_symlink(paths.project_file))
-      change(paths.project_file, [](Value& project) {
-        project.set("status", "cancelled");
-        project.set("output", nullptr);
-      });
-    (void)platform::remove_file(paths.root / "final.ply");
+    stop(paths);
     call("resume_gui_task", id);
     tasks.wait_until_idle();
     call("delete_project", id);
@@ -173,28 +168,46 @@ TEST_F(StrangersProjects, LeadNobodyToTheUsersFilesByLinks) {
     set(paths);
     use(paths);
     EXPECT_EQ(files(), before) << name;
-    EXPECT_FALSE(platform::is_folder(paths.root) && std::string_view(name) == "nothing");
+    EXPECT_TRUE(std::string_view(name) != "nothing" || !platform::is_folder(paths.root));
   }
+}
+
+TEST_F(StrangersProjects, GoOnWithTheCardThatIsChosen) {
+  ASSERT_TRUE(tasks.adopt_projects());  // as the program does when it begins
+  const ProjectPaths paths = copy_in();
+  stop(paths);
+  call("get_project_overview", "{}");
+  EXPECT_THAT(
+      call("resume_gui_task",
+           fmt::format(R"({{"projectId":"{}","gpuSelection":{{"localDeviceId":"chosen",)"
+                       R"("deviceKind":"discreteGpu","selectionConfidence":"pciIdentity"}}}})",
+                       paths.id.text())),
+      testing::HasSubstr(R"("accepted":true)"));
+  tasks.wait_until_idle();
+  const auto all = tasks.list();
+  const auto task = std::ranges::find(*all, paths.id, &tasks::TaskRecord::project_id);
+  ASSERT_NE(task, all->end());
+  EXPECT_EQ(task->runs.size(), 2u);
 }
 
 TEST_F(StrangersProjects, NameFilesThatAreOnlyRead) {
   const auto before = files();
   for (const char* document : {"project.json", "state.json", "work/publish-transaction.json"}) {
-    Value original = *json::read_file<Value>(garden.paths.root / document);
-    std::vector<Value*> all;
-    collect_texts(original, all);
-    for (size_t i = 0; i < all.size(); ++i) {
+    Value changed = *json::read_file<Value>(garden.paths.root / document);
+    const auto texts = json::texts_in(changed);
+    const auto id = std::ranges::find(texts, garden.paths.id.text(),
+                                      [](const std::string* text) { return *text; });
+    size_t count = 0;
+    for (std::string* text : texts) {
+      const std::string told = std::exchange(
+          *text, ++count % 2 ? (home / "final.ply").native() : "../../home/final.ply");
       const ProjectPaths paths = copy_in();
-      std::string told;
-      change(paths.root / document, [&](Value& value) {
-        std::vector<Value*> texts;
-        collect_texts(value, texts);
-        told = *texts[i]->string();
-        *texts[i] = i % 2 ? (home / "final.ply").native() : "../../home/final.ply";
-      });
+      if (id != texts.end() && *id != text) **id = paths.id.text();
+      ASSERT_TRUE(project::save_json_document(paths.root / document, changed));
       use(paths);
       ASSERT_EQ(files(), before) << document << " in place of " << told;
       std::filesystem::remove_all(paths.root);
+      *text = told;
     }
   }
 }
