@@ -155,11 +155,13 @@ ServiceResult<> TaskService::adopt_projects() {
       places.push_back({task.creation_intent->project_id, task.creation_intent->project_path});
     }
   });
+  // Those who show lists read them again.
   for (const Uuid& project : look_where_they_were(places))
     for (const Uuid& task :
          store_.ids_if([&](const auto& one) { return one.project_id == project; }))
-      news_.add_change(task);                // lists are read again
-  const auto other = other_programs_task();  // it becomes ours when it has ended
+      news_.add_change(task);
+  // It becomes ours when it has ended.
+  const auto other = other_programs_task();
   const auto overview = TRY(pipeline::build_project_overview());
   for (const pipeline::ProjectSummary& summary : overview.projects) {
     std::lock_guard launches(launches_);
