@@ -153,7 +153,7 @@ Result<Output> run_console_command(const Cli& cli, const CancelToken& interrupte
   if (result || result.error().kind() != Error::Kind::kEngineMissing) return result;
   return fail(
       result.error().with_advice("请用 --engine-dir 或环境变量 KESTRANO_ENGINE_DIR "
-                                 "指定引擎文件夹；merivon health 会检查所有引擎"));
+                                 "指定引擎文件夹"));
 }
 
 }  // namespace torvane::merivon
