@@ -63,18 +63,22 @@ Result<T> for_console(ServiceResult<T> result, const Console& console) {
 
 Result<tasks::TaskRequest> task_request(const Generate& request, const Captures& captures,
                                         const std::optional<pipeline::ReshootOptions>& reshoot,
-                                        const GpuSelection& gpu, const Path& projects_root) {
+                                        const GpuSelection& gpu,
+                                        const project::AppSettings& settings) {
   const pipeline::GenerationInputs inputs{captures.materials};
   auto parameters = TRY(tasks::request_parameters({.inputs = inputs,
                                                    .policy = captures.policy,
                                                    .source_project = request.source_project,
                                                    .reshoot = reshoot,
                                                    .gpu = gpu}));
-  return tasks::TaskRequest{.source = "cli",
-                            .input_path = pipeline::primary_input_path(inputs),
-                            .projects_root = projects_root,
-                            .parameters = std::move(parameters),
-                            .quality = captures.quality};
+  return tasks::TaskRequest{
+      .source = "cli",
+      .input_path = pipeline::primary_input_path(inputs),
+      .projects_root =
+          TRY(platform::absolute_path(request.projects_root.value_or(settings.projects_root))),
+      .parameters = std::move(parameters),
+      .quality = captures.quality,
+      .planner_enabled = settings.planner_enabled};
 }
 
 // The task as it has ended, or as it was when the user interrupted it.
@@ -192,9 +196,7 @@ Result<Output> generate(const Generate& request, const Console& console) {
   const GpuSelection selection = TRY(require_gpu(gpu.selection, gpu.cards));
   TRY(check_captures(captures, console));
   const auto reshoot = TRY(prepare_reshoot(request, captures, console));
-  const Path projects_root =
-      TRY(platform::absolute_path(request.projects_root.value_or(settings.projects_root)));
-  const auto task = TRY(task_request(request, captures, reshoot.options, selection, projects_root));
+  const auto task = TRY(task_request(request, captures, reshoot.options, selection, settings));
   const std::string time = forecast(captures, reshoot.project_pictures, selection, gpu.cards);
   return outcome(TRY(run_task(task, time, console)), console);
 }

@@ -135,9 +135,7 @@ Result<> GpsRun::grow_model() {
   command.output = folder_ / "native";
   if (!command.input_model) command.input_model = run_.authoritative_model();
   command.gps_pose_priors = request_.metric;
-  return reconstruction::run_colmap_mapper(
-      command, {.version = run_.state.ba_policy_version, .gpu = run_.colmap_gpu()}, step_,
-      run_.context);
+  return reconstruction::run_colmap_mapper(command, step_, run_.context);
 }
 
 Result<> GpsRun::align(const Path& model, const Path& reference, const Path& output,

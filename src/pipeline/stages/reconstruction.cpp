@@ -61,9 +61,7 @@ Result<> run_mapper(Run& run) {
     TRY(platform::move_new(command.output,
                            run.paths.colmap_dir / ("previous-" + platform::random_uuid().text())));
   run.report(PipelineStage::kReconstructing, "正在还原拍摄场景", 0);
-  return reconstruction::run_colmap_mapper(
-      command, {.version = run.state.ba_policy_version, .gpu = run.colmap_gpu()}, run.colmap_step(),
-      run.context);
+  return reconstruction::run_colmap_mapper(command, run.colmap_step(), run.context);
 }
 
 Result<bool> keeps_frozen_frame(const Run& run, const Path& model) {
@@ -83,10 +81,14 @@ Path mapper_output(const Run& run) {
 }
 
 Result<reconstruction::MapperCommand> mapper_command(Run& run) {
-  reconstruction::MapperCommand command{.database = run.database(),
-                                        .images = run.paths.colmap_frames_dir,
-                                        .output = mapper_output(run),
-                                        .input_model = run.begun_model};
+  reconstruction::MapperCommand command{
+      .database = run.database(),
+      .images = run.paths.colmap_frames_dir,
+      .output = mapper_output(run),
+      .input_model = run.begun_model,
+      .adjustment = {.version = run.state.ba_policy_version,
+                     .automatic_optimization = run.state.planner_enabled,
+                     .gpu = run.colmap_gpu()}};
   const Path list = run.paths.colmap_dir / "mapper-images.txt";
   std::string names;
   for (const std::string& name : picture_names(run.inputs().sources)) names += name + "\n";

@@ -13,9 +13,9 @@ BaBackendDecision adjust_on_processor(std::string_view reason) {
   return {.reason = fmt::format("BA: Ceres CPU; {}", reason)};
 }
 
-Result<BaBackendDecision> choose_mapper_ba_backend(const MapperCommand& command,
-                                                   const BaPolicy& policy, const Path& colmap,
+Result<BaBackendDecision> choose_mapper_ba_backend(const MapperCommand& command, const Path& colmap,
                                                    const CancelToken& cancel) {
+  const BaPolicy& policy = command.adjustment;
   if (policy.version && policy.version != 1)
     return fail("Unsupported saved bundle-adjustment policy");
   if (command.gps_pose_priors)

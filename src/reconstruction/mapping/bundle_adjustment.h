@@ -8,18 +8,9 @@
 
 namespace torvane::reconstruction {
 
-// What the run says about it.
-struct BaPolicy {
-  // By this rule the run began. Runs from before there was one have none and stay on the processor.
-  std::optional<uint32_t> version = 1;
-  bool automatic_optimization = true;
-  std::optional<uint32_t> gpu;  // a card that COLMAP may use
-};
-
 // The reason is the line "BA: ..." for the log. Only a version that this program doesn't know is a
 // failure.
 Result<engines::BaBackendDecision> choose_mapper_ba_backend(const MapperCommand& command,
-                                                            const BaPolicy& policy,
                                                             const Path& colmap,
                                                             const CancelToken& cancel);
 

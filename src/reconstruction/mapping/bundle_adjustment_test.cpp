@@ -23,7 +23,7 @@ class BundleAdjustment : public ScriptedColmap {
     ASSERT_TRUE(changed) << changed.error().text();
   }
   std::string choice() {
-    const auto decision = choose_mapper_ba_backend(command, policy, engines.colmap, {});
+    const auto decision = choose_mapper_ba_backend(command, engines.colmap, {});
     return decision ? decision->reason : decision.error().detail();
   }
   std::string why_not() {
@@ -31,9 +31,11 @@ class BundleAdjustment : public ScriptedColmap {
     return fit ? "fit" : fit.error().detail();
   }
 
-  MapperCommand command{
-      .database = database, .images = folder / "pictures", .output = folder / "work/sparse"};
-  BaPolicy policy{.gpu = 1};
+  MapperCommand command{.database = database,
+                        .images = folder / "pictures",
+                        .output = folder / "work/sparse",
+                        .adjustment = {.version = 1, .automatic_optimization = true, .gpu = 1}};
+  BaPolicy& policy = command.adjustment;
 };
 
 TEST_F(BundleAdjustment, GoesToTheCardWhereThatIsKnownToWork) {
@@ -62,13 +64,6 @@ TEST_F(BundleAdjustment, ReconstructionsThatTheCardIsNotTrustedWith) {
   command.image_list = folder / "list.txt";
   EXPECT_EQ(why_not(), "mapper image/camera membership cannot be verified");
   command.image_list.reset();
-
-  command.refine_focal_length = false;
-  EXPECT_EQ(why_not(),
-            "Caspar requires variable focal length and extra parameters to be refined together");
-  write("cameras.txt", "1");
-  command.constant_cameras = folder / "cameras.txt";
-  EXPECT_EQ(why_not(), "fit");
 
   make_model(folder / "model", 2);
   command.input_model = folder / "model";
@@ -117,8 +112,8 @@ TEST_F(BundleAdjustment, FallsBackToTheProcessor) {
   make_model(folder / "good", 4);
   const std::string good = "cp -r " + (folder / "good").native() + " $output/0";
   const auto map = [&] {
-    MapperAttempts attempts(
-        step, choose_mapper_ba_backend(command, policy, engines.colmap, {}).value(), 4, run);
+    MapperAttempts attempts(step, choose_mapper_ba_backend(command, engines.colmap, {}).value(), 4,
+                            run);
     (void)command_lines();
     return attempts.run_mapper(command);
   };

@@ -89,19 +89,6 @@ Result<> check_input_model(const Path& model) {
   return {};
 }
 
-// Caspar changes the focal length and the distortion of a camera together or not at all.
-Result<> check_refinement(const MapperCommand& command, const Selection& selection) {
-  if (command.refine_focal_length == command.refine_extra_params) return {};
-  NameSet constant;
-  if (command.constant_cameras)
-    constant = TRY(read_name_list(*command.constant_cameras, "Mapper camera"));
-  for (const auto& [image, camera] : selection)
-    if (!constant.contains(std::to_string(camera)))
-      return fail(
-          "Caspar requires variable focal length and extra parameters to be refined together");
-  return {};
-}
-
 Result<std::set<int64_t>> read_ids(const ColmapDatabase& database, std::string_view sql) {
   std::set<int64_t> ids;
   auto row = TRY(database.query(sql));
@@ -153,7 +140,6 @@ Result<> check_caspar_mapper_inputs(const MapperCommand& command) {
   const auto database = TRY(ColmapDatabase::open_immutable(command.database));
   const Selection selection = TRY(select_images(database, command));
   if (command.input_model) TRY(check_input_model(*command.input_model));
-  TRY(check_refinement(command, selection));
   return check_database_rigs(database, selection);
 }
 

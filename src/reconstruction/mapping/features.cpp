@@ -3,14 +3,11 @@
 #include <thread>
 
 #include "base/numbers.h"
-#include "base/text.h"
 #include "engines/arguments.h"
 #include "engines/colmap/cli_family.h"
 #include "json/file.h"
-#include "media/accepted_files.h"
 #include "media/photos/panorama_records.h"
 #include "media/pictures/image_projection.h"
-#include "media/working_files.h"
 #include "platform/memory.h"
 #include "reconstruction/colmap/camera.h"
 #include "reconstruction/colmap/database.h"
@@ -31,7 +28,7 @@ std::optional<uint64_t> choose_threads(const FeatureExtraction& extraction,
   if (extraction.gpu || !picture) return std::nullopt;
   const uint64_t threads = threads_within_memory(
       picture->stored_size, extraction.max_image_size.value_or(kDefaultImageSize),
-      extraction.memory.value_or(platform::free_memory() / 4 * 3));
+      platform::free_memory() / 4 * 3);
   if (threads >= std::thread::hardware_concurrency()) return std::nullopt;
   return threads;
 }
@@ -47,8 +44,8 @@ std::vector<std::string> feature_extractor_args(const FeatureExtraction& extract
   const auto& sphere = extraction.panorama;
   if (new_camera) {
     add_option(arguments, "--ImageReader.camera_model",
-               sphere ? std::string("EQUIRECTANGULAR") : extraction.camera_model);
-    add_option(arguments, "--ImageReader.single_camera", extraction.single_camera);
+               sphere ? "EQUIRECTANGULAR" : "SIMPLE_RADIAL");
+    add_option(arguments, "--ImageReader.single_camera", true);
   } else {
     add_option(arguments, "--image_list_path", extraction.image_list);
     add_option(arguments, "--ImageReader.existing_camera_id", extraction.existing_camera);
@@ -66,15 +63,6 @@ std::vector<std::string> feature_extractor_args(const FeatureExtraction& extract
         sphere ? fmt::format("{},{}", sphere->width, sphere->height) : extraction.camera_params);
   }
   return arguments;
-}
-
-Result<Path> list_all_pictures(const FeatureExtraction& extraction) {
-  std::vector<std::string> names;
-  for (const Path& picture : TRY(media::read_dir_sorted(extraction.images)))
-    names.push_back(picture.filename().native());
-  const Path list = extraction.database.parent_path() / "feature-images.txt";
-  TRY(media::write_working_file(list, join(names, "\n")));
-  return list;
 }
 
 }  // namespace
@@ -101,14 +89,13 @@ Result<std::optional<media::PictureSize>> read_panorama_camera(const Path& datab
 
 Result<> run_colmap_feature_extractor(FeatureExtraction extraction, const engines::EngineStep& step,
                                       process::RunContext& run) {
-  if (!extraction.image_list) extraction.image_list = TRY(list_all_pictures(extraction));
-  const NameSet names = TRY(read_name_list(*extraction.image_list, "COLMAP feature_extractor"));
+  const NameSet names = TRY(read_name_list(extraction.image_list, "COLMAP feature_extractor"));
   if (names.empty()) return fail("COLMAP feature_extractor image list is empty");
   if (const auto sphere = TRY(read_panorama_camera(extraction.database)))
     extraction.panorama = sphere;
   TRY(take_in_pending_changes(extraction.database));
   // COLMAP would give the pictures that a cancelled extraction has left another camera.
-  if (extraction.single_camera && !extraction.existing_camera)
+  if (!extraction.existing_camera)
     extraction.existing_camera = TRY(find_begun_camera(extraction.database, names));
   const auto family = TRY(engines::colmap_cli_family(step.engines.colmap, run.cancel));
 

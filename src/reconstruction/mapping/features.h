@@ -11,12 +11,9 @@ struct FeatureExtraction {
   Path database;
   Path images;
   std::optional<Path> masks;
-  // A file with a name below `images` in each line; without it, all pictures directly in it.
-  std::optional<Path> image_list;
+  Path image_list;  // a file with a name below `images` in each line
 
-  // The camera that took them.
-  std::string camera_model = "SIMPLE_RADIAL";
-  bool single_camera = true;                   // the same for all these pictures
+  // The one camera that took them all.
   std::optional<std::string> camera_params;    // as format_camera_params_csv() gives them
   std::optional<media::PictureSize> panorama;  // full spheres of this size; no other camera counts
   std::optional<uint32_t> existing_camera;     // of the database, in place of a new one
@@ -24,7 +21,6 @@ struct FeatureExtraction {
   std::optional<uint32_t> gpu;  // a card that COLMAP may use
   std::optional<uint32_t> max_image_size;
   std::optional<uint32_t> max_features;
-  std::optional<uint64_t> memory;  // that COLMAP may take; without it, most of what is free
 };
 
 // COLMAP works on one picture in each thread of the processor, and needs up to some GB for it. So

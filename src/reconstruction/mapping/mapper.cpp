@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "platform/random.h"
 #include "presets/current_config.h"
+#include "reconstruction/mapping/bundle_adjustment.h"
 #include "reconstruction/mapping/feature_database.h"
 #include "reconstruction/mapping/features.h"
 #include "reconstruction/mapping/first_images.h"
@@ -144,11 +145,10 @@ uint64_t count_images(const MapperCommand& command) {
 
 }  // namespace
 
-Result<> run_colmap_mapper(MapperCommand command, const BaPolicy& policy,
-                           const engines::EngineStep& step, process::RunContext& run) {
+Result<> run_colmap_mapper(MapperCommand command, const engines::EngineStep& step,
+                           process::RunContext& run) {
   command.panorama |= TRY(read_panorama_camera(command.database)).has_value();
-  const auto decision =
-      TRY(choose_mapper_ba_backend(command, policy, step.engines.colmap, run.cancel));
+  const auto decision = TRY(choose_mapper_ba_backend(command, step.engines.colmap, run.cancel));
   append_colmap_explanation(step, decision.reason);
   log::info("engines::colmap", "{}", decision.reason);
 

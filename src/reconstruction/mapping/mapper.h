@@ -2,7 +2,8 @@
 // see, in space.
 #pragma once
 
-#include "reconstruction/mapping/bundle_adjustment.h"
+#include "engines/engine_step.h"
+#include "process/run_context.h"
 #include "reconstruction/mapping/mapper_command.h"
 
 namespace torvane::reconstruction {
@@ -13,7 +14,7 @@ namespace torvane::reconstruction {
 // A model that is begun anew can fail, or get cameras that can't exist, only because of the pair of
 // images with which it begins. Then up to three other first images are tried, each in a folder
 // beside the output, and the best result is taken over. The step's log tells all of it.
-Result<> run_colmap_mapper(MapperCommand command, const BaPolicy& policy,
-                           const engines::EngineStep& step, process::RunContext& run);
+Result<> run_colmap_mapper(MapperCommand command, const engines::EngineStep& step,
+                           process::RunContext& run);
 
 }  // namespace torvane::reconstruction

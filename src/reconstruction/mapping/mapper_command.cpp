@@ -33,10 +33,8 @@ std::vector<std::string> mapper_args(const MapperCommand& command) {
   add_option(arguments, "--Mapper.image_list_path", command.image_list);
   if (command.image_list || command.fix_existing_frames)
     add_option(arguments, "--Mapper.fix_existing_frames", command.fix_existing_frames);
-  if (!command.refine_focal_length) add_option(arguments, "--Mapper.ba_refine_focal_length", false);
   if (command.image_list || command.gps_pose_priors)
     add_option(arguments, "--Mapper.ba_refine_principal_point", false);
-  if (!command.refine_extra_params) add_option(arguments, "--Mapper.ba_refine_extra_params", false);
   add_option(arguments, "--Mapper.constant_camera_list_path", command.constant_cameras);
   if (command.gps_pose_priors) {
     // A few positions can be far off. The scale is that of 95 % certainty in three dimensions.

@@ -10,6 +10,14 @@
 
 namespace torvane::reconstruction {
 
+// On what the mapper adjusts its model.
+struct BaPolicy {
+  // By this rule the run began. Runs from before there was one have none and stay on the processor.
+  std::optional<uint32_t> version;
+  bool automatic_optimization = false;  // without it the processor does all
+  std::optional<uint32_t> gpu;          // a card that COLMAP may use
+};
+
 struct MapperCommand {
   Path database;
   Path images;
@@ -19,13 +27,13 @@ struct MapperCommand {
   std::optional<Path> constant_cameras;  // file with the ids of cameras that are not changed
   bool fix_existing_frames = false;      // those of the input model stay where they are
   bool keep_two_view_tracks = false;
-  bool refine_focal_length = true;
-  bool refine_extra_params = true;
   bool panorama = false;         // the images are full spheres
   bool gps_pose_priors = false;  // the database says where the images were taken
 
   // The first image of a model that is begun anew; else the mapper looks for a good one.
   std::optional<uint32_t> first_image;
+
+  BaPolicy adjustment;
 
   // From the matches alone, with a free choice of the first image.
   bool begins_anew() const {
@@ -34,7 +42,7 @@ struct MapperCommand {
   }
 };
 
-// Without the options of bundle adjustment, which are chosen for each run of the mapper.
+// Without the options for `adjustment`, which are chosen for each run of the mapper.
 std::vector<std::string> mapper_args(const MapperCommand& command);
 
 // The output folder is the command's own: it neither holds nor lies in anything that the mapper

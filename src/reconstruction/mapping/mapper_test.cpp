@@ -36,7 +36,7 @@ class Mapper : public ScriptedColmap {
   std::string gives(std::string_view model) const {
     return fmt::format("cp -r {}/{} $output/0", folder.native(), model);
   }
-  Result<> map() { return run_colmap_mapper(command, policy, step, run); }
+  Result<> map() { return run_colmap_mapper(command, step, run); }
   // The model to go on with.
   Path chosen() const {
     const auto model = find_mapper_model(command.output, {});
@@ -44,9 +44,10 @@ class Mapper : public ScriptedColmap {
     return model && *model ? (*model)->folder.lexically_relative(folder) : Path();
   }
 
-  MapperCommand command{
-      .database = database, .images = folder / "pictures", .output = folder / "work/sparse"};
-  BaPolicy policy;
+  MapperCommand command{.database = database,
+                        .images = folder / "pictures",
+                        .output = folder / "work/sparse",
+                        .adjustment = {.version = 1, .automatic_optimization = true}};
 };
 
 constexpr std::string_view kCeres =
@@ -72,14 +73,11 @@ TEST_F(Mapper, CommandLines) {
   command.image_list = folder / "list.txt";
   command.constant_cameras = folder / "cameras.txt";
   command.fix_existing_frames = true;
-  command.refine_focal_length = command.refine_extra_params = false;
   command.panorama = true;
   ASSERT_TRUE(map());
   const std::string line = command_lines()[0];
   EXPECT_THAT(line, HasSubstr("--Mapper.image_list_path list.txt --Mapper.fix_existing_frames 1 "
-                              "--Mapper.ba_refine_focal_length 0 "
                               "--Mapper.ba_refine_principal_point 0 "
-                              "--Mapper.ba_refine_extra_params 0 "
                               "--Mapper.constant_camera_list_path cameras.txt "
                               "--Mapper.init_min_tri_angle 1 --Mapper.init_max_forward_motion 1 "
                               "--Mapper.ba_local_backend CERES"));
@@ -249,9 +247,8 @@ TEST_F(Mapper, CancelEndsEveryAttempt) {
        {std::vector{waits()}, {kNoModel, waits()}, {gives("bad-7"), kNoModel, waits()}}) {
     ASSERT_TRUE(platform::remove_tree(command.output));
     answers(runs);
-    const Error error = cancelled_while_waiting([&](process::RunContext& stopped) {
-      return run_colmap_mapper(command, policy, step, stopped);
-    });
+    const Error error = cancelled_while_waiting(
+        [&](process::RunContext& stopped) { return run_colmap_mapper(command, step, stopped); });
     EXPECT_TRUE(error.is_cancelled()) << error.text();
     EXPECT_EQ(error.context(), "");
     EXPECT_EQ(command_lines().size(), runs.size());

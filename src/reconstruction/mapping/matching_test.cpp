@@ -20,6 +20,7 @@ class FeaturesAndMatches : public ScriptedColmap {
     EXPECT_TRUE(platform::create_folders(folder / "pictures"));
     write("pictures/1.jpg", "");
     write("pictures/2.jpg", "");
+    write("list.txt", "1.jpg\r\n\n2.jpg\n");
     make_database(folder / "extracted.db", 2, {});
   }
   // The only command line of a step that has to succeed.
@@ -40,7 +41,8 @@ class FeaturesAndMatches : public ScriptedColmap {
     answers({fmt::format("cp {}/extracted.db {}", folder.native(), database.native())});
     return line_of(extract(extraction));
   }
-  const FeatureExtraction pictures{.database = database, .images = folder / "pictures"};
+  const FeatureExtraction pictures{
+      .database = database, .images = folder / "pictures", .image_list = folder / "list.txt"};
 };
 
 TEST_F(FeaturesAndMatches, OnlyAsManyPicturesAtOnceAsFitIntoMemory) {
@@ -54,7 +56,7 @@ TEST_F(FeaturesAndMatches, OnlyAsManyPicturesAtOnceAsFitIntoMemory) {
   write("pictures/1.jpg", media::fixtures::jpeg({40, 30}));
   FeatureExtraction extraction = pictures;
   EXPECT_THAT(extraction_line(extraction), testing::Not(HasSubstr("num_threads")));
-  extraction.memory = 1;
+  write("pictures/1.jpg", media::fixtures::png({1 << 30, 1 << 10}, 8, 2, ""));  // by its header
   EXPECT_THAT(extraction_line(extraction), HasSubstr("--FeatureExtraction.num_threads 1 "));
   extraction.gpu = 0;
   EXPECT_THAT(extraction_line(extraction), testing::Not(HasSubstr("num_threads")));
@@ -64,27 +66,23 @@ TEST_F(FeaturesAndMatches, FeatureCommandLines) {
   EXPECT_EQ(extraction_line(pictures),
             "feature_extractor --database_path work/database.db --image_path pictures "
             "--ImageReader.camera_model SIMPLE_RADIAL --ImageReader.single_camera 1 "
-            "--FeatureExtraction.use_gpu 0 --image_list_path work/feature-images.txt");
-  EXPECT_EQ(platform::read_file(folder / "work/feature-images.txt"), "1.jpg\n2.jpg");
+            "--FeatureExtraction.use_gpu 0 --image_list_path list.txt");
   FeatureExtraction full = pictures;
   full.masks = folder / "masks";
   full.camera_params = "500,320,240,0";
-  full.single_camera = false;
   full.gpu = 1;
   full.max_image_size = 2048;
   full.max_features = 8192;
   EXPECT_EQ(extraction_line(full),
             "feature_extractor --database_path work/database.db --image_path pictures "
-            "--ImageReader.camera_model SIMPLE_RADIAL --ImageReader.single_camera 0 "
+            "--ImageReader.camera_model SIMPLE_RADIAL --ImageReader.single_camera 1 "
             "--FeatureExtraction.use_gpu 1 --FeatureExtraction.max_image_size 2048 "
             "--SiftExtraction.max_num_features 8192 --FeatureExtraction.gpu_index 1 "
-            "--ImageReader.mask_path masks --image_list_path work/feature-images.txt "
+            "--ImageReader.mask_path masks --image_list_path list.txt "
             "--ImageReader.camera_params 500,320,240,0");
 
   // To a camera that is already there.
-  write("list.txt", "1.jpg\r\n\n2.jpg\n");
   FeatureExtraction more = pictures;
-  more.image_list = folder / "list.txt";
   more.existing_camera = 3;
   EXPECT_EQ(extraction_line(more),
             "feature_extractor --database_path work/database.db --image_path pictures "
@@ -110,9 +108,7 @@ TEST_F(FeaturesAndMatches, ACancelledExtractionGoesOnWithItsCamera) {
   // Pictures of another camera have nothing to do with it.
   write("pictures/3.jpg", "");
   write("list.txt", "3.jpg");
-  FeatureExtraction other = pictures;
-  other.image_list = folder / "list.txt";
-  (void)extract(other);
+  (void)extract(pictures);
   EXPECT_THAT(command_lines()[0], HasSubstr("--ImageReader.single_camera 1"));
 }
 
@@ -124,7 +120,7 @@ TEST_F(FeaturesAndMatches, PanoramasHaveACameraOfTheirOwn) {
   extraction.camera_params = "1,2,3,4";
   EXPECT_THAT(extraction_line(extraction),
               HasSubstr("--ImageReader.camera_model EQUIRECTANGULAR --ImageReader.single_camera 1 "
-                        "--FeatureExtraction.use_gpu 0 --image_list_path work/feature-images.txt "
+                        "--FeatureExtraction.use_gpu 0 --image_list_path list.txt "
                         "--ImageReader.camera_params 2048,1024"));
   EXPECT_THAT(line_of(run_colmap_exhaustive_matcher({database}, step, run)),
               StartsWith("exhaustive_matcher --database_path"));
@@ -143,9 +139,7 @@ TEST_F(FeaturesAndMatches, PicturesThatColmapPassedOverAreNoticed) {
       "DELETE FROM keypoints WHERE image_id=6;"
       "UPDATE keypoints SET rows=9223372036854775807 WHERE image_id=7"));
   write("list.txt", "1.jpg\n2.jpg\n3.jpg\n4.jpg\n5.jpg\n6.jpg\n7.jpg\n8.jpg\nnone.jpg");
-  FeatureExtraction extraction = pictures;
-  extraction.image_list = folder / "list.txt";
-  const auto failed = extract(extraction);
+  const auto failed = extract(pictures);
   const std::string text =
       "COLMAP feature_extractor database validation failed: expected images=9, incomplete "
       "images=7; samples=[2.jpg: camera missing; 3.jpg: features missing or invalid; 4.jpg: "
@@ -155,10 +149,10 @@ TEST_F(FeaturesAndMatches, PicturesThatColmapPassedOverAreNoticed) {
   EXPECT_THAT(log(), HasSubstr("[Torvane] 外部进程执行失败：" + text + "\n"));
 
   write("list.txt", "a\nb\na\n");
-  EXPECT_EQ(extract(extraction).error().detail(),
+  EXPECT_EQ(extract(pictures).error().detail(),
             "COLMAP feature_extractor image list contains duplicate names");
   write("list.txt", "\n\r\n");
-  EXPECT_EQ(extract(extraction).error().detail(), "COLMAP feature_extractor image list is empty");
+  EXPECT_EQ(extract(pictures).error().detail(), "COLMAP feature_extractor image list is empty");
 }
 
 TEST_F(FeaturesAndMatches, MatcherCommandLines) {
@@ -300,8 +294,7 @@ echo 'image_name=s3.jpg, score=0.9' >&2)",
   Retrieval retrieval{.database = database,
                       .source_images = {"s1.jpg", "s2.jpg", "s3.jpg"},
                       .query_images = {"q1.jpg", "q 2.jpg"},
-                      .candidates_each = 2,
-                      .narrow_search = true};
+                      .candidates_each = 2};
   using Pair = CandidatePair;
   const auto pairs = retrieve_colmap_source_candidates(retrieval, step, run);
   ASSERT_TRUE(pairs) << pairs.error().text();
@@ -311,8 +304,7 @@ echo 'image_name=s3.jpg, score=0.9' >&2)",
               ElementsAre("vocab_tree_retriever --database_path work/database.db "
                           "--vocab_tree_path colmap/tree.bin "
                           "--database_image_list_path work/retrieval-source.txt "
-                          "--query_image_list_path work/retrieval-query.txt --num_images 2 "
-                          "--num_neighbors 1 --num_checks 64 --num_images_after_verification 0"));
+                          "--query_image_list_path work/retrieval-query.txt --num_images 2"));
   EXPECT_EQ(platform::read_file(folder / "work/retrieval-query.txt"), "q1.jpg\nq 2.jpg");
 
   EXPECT_EQ(retrieve_colmap_source_candidates(retrieval, step, run)->size(), 0u);

@@ -66,11 +66,6 @@ Result<std::vector<CandidatePair>> retrieve_colmap_source_candidates(
   add_option(arguments, "--database_image_list_path", sources);
   add_option(arguments, "--query_image_list_path", queries);
   add_option(arguments, "--num_images", retrieval.candidates_each);
-  if (retrieval.narrow_search) {
-    add_option(arguments, "--num_neighbors", 1);
-    add_option(arguments, "--num_checks", 64);
-    add_option(arguments, "--num_images_after_verification", 0);
-  }
 
   Answers answers(retrieval);
   engines::EngineStep listening = step;

@@ -11,7 +11,6 @@ struct Retrieval {
   std::vector<std::string> source_images;  // among which is searched
   std::vector<std::string> query_images;
   uint32_t candidates_each = 0;  // at most so many for each query image
-  bool narrow_search = false;    // faster, and less thorough
 };
 
 struct CandidatePair {

@@ -15,12 +15,13 @@ namespace torvane::reconstruction {
 class ScriptedColmap : public engines::ScriptedEngines {
  protected:
   ScriptedColmap() {
-    std::string help = "bundle_adjuster) echo --BundleAdjustmentCaspar.gpu_index;;\n";
+    std::string help =
+        "bundle_adjuster) echo --input_path --output_path --BundleAdjustmentCaspar.gpu_index;;\n";
     for (const auto& [command, options] : kColmapOptions)
       help += fmt::format("{}) echo '{}';;\n", command, options);
     // A run that is killed while it is counted leaves a number all the same.
     script(engines.colmap, fmt::format(R"(
-if [ "$2" = -h ]; then echo 'COLMAP 4.2.1 (Commit bd1fcf6 on 2026-10-18)'; case $1 in {} esac; exit; fi
+if [ "$2" = -h ]; then echo 'COLMAP 4.2.1 (Commit bd1fcf6 on 2026-10-18 with CUDA)'; case $1 in {} esac; exit; fi
 if [ $1 = bundle_adjuster ]; then echo Creating Caspar bundle adjuster; touch "$5/points3D.bin"; exit; fi
 for word; do [ "$last" != --output_path ] || output=$word; last=$word; done
 run=$(cat {}/run); echo $((run + 1)) > {}/run.next; mv {}/run.next {}/run

@@ -38,6 +38,10 @@ class SparseModel : public testing::Test {
     return folder / name;
   }
 
+  Path list_all(const Path& pictures) const {
+    return list("all.txt", platform::list_folder(pictures).value());
+  }
+
   const platform::TemporaryFolder temporary;
   const Path folder = temporary.path() / "work 1";
   const engines::EngineStep step{.engines = engines::resolve_engine_dir(),
@@ -49,11 +53,13 @@ class SparseModel : public testing::Test {
 };
 
 TEST_F(SparseModel, AllPicturesOfACaptureFindTheirPlace) {
-  check(run_colmap_feature_extractor({.database = database, .images = images, .max_features = 600},
+  check(run_colmap_feature_extractor({.database = database,
+                                      .images = images,
+                                      .image_list = list_all(images),
+                                      .max_features = 600},
                                      step, run));
   check(run_colmap_exhaustive_matcher({.database = database}, step, run));
-  check(
-      run_colmap_mapper({.database = database, .images = images, .output = output}, {}, step, run));
+  check(run_colmap_mapper({.database = database, .images = images, .output = output}, step, run));
 
   const auto model = inspect_sparse_model_output(output, 12, {});
   ASSERT_TRUE(model) << model.error().text();
@@ -73,7 +79,7 @@ TEST_F(SparseModel, NewPicturesFindTheirPlaceInAModelThatStaysAsItIs) {
   check(run_colmap_feature_extractor(extraction, step, run));
   check(run_colmap_sequential_matcher({.database = database}, false, step, run));
   MapperCommand command{.database = database, .images = images, .output = output};
-  check(run_colmap_mapper(command, {}, step, run));
+  check(run_colmap_mapper(command, step, run));
   const auto begun = find_mapper_model(output, {});
   ASSERT_TRUE(begun && *begun);
   EXPECT_EQ((*begun)->registered_images, first.size());
@@ -96,7 +102,7 @@ TEST_F(SparseModel, NewPicturesFindTheirPlaceInAModelThatStaysAsItIs) {
   command.constant_cameras = list("cameras.txt", {"1"});
   command.fix_existing_frames = true;
   fractions.clear();
-  check(run_colmap_mapper(command, {}, step, run));
+  check(run_colmap_mapper(command, step, run));
   const auto grown = read_colmap_images(command.output);
   ASSERT_TRUE(grown) << grown.error().text();
   EXPECT_EQ(grown->size(), 12u);
@@ -111,7 +117,10 @@ TEST_F(SparseModel, NewPicturesFindTheirPlaceInAModelThatStaysAsItIs) {
 }
 
 TEST_F(SparseModel, AnExtractionThatWasCancelledGoesOnWithItsCamera) {
-  const FeatureExtraction extraction{.database = database, .images = images, .max_features = 600};
+  const FeatureExtraction extraction{.database = database,
+                                     .images = images,
+                                     .image_list = list_all(images),
+                                     .max_features = 600};
   process::RunContext stopped;
   stopped.progress = [&](const process::StepProgress& progress) {
     if (progress.current == 4) stopped.cancel.cancel();
@@ -148,6 +157,7 @@ TEST_F(SparseModel, PanoramasWithKnownPlacesGetTheirTrueSize) {
   const Path panoramas = sample / "panoramas";
   check(run_colmap_feature_extractor({.database = database,
                                       .images = panoramas,
+                                      .image_list = list_all(panoramas),
                                       .panorama = media::PictureSize{1024, 512},
                                       .max_image_size = 640,
                                       .max_features = 1000},
@@ -172,7 +182,7 @@ TEST_F(SparseModel, PanoramasWithKnownPlacesGetTheirTrueSize) {
                            .output = output,
                            .panorama = true,
                            .gps_pose_priors = true},
-                          {}, step, run));
+                          step, run));
   const auto model = inspect_sparse_model_output(output, places.size(), {});
   ASSERT_TRUE(model) << model.error().text();
   EXPECT_EQ(model->registered_images, 12u);
