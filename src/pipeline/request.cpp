@@ -70,9 +70,7 @@ Result<CreatedProject> create_project(const GenerationRequest& request, const Ru
   NewProject project{.quality = request.quality, .intent = request.intent};
   PipelineStateFile state = first_state(request, hardware);
   if (request.reshoot) TRY(begin_reshoot(request, project, state, run));
-  const MaterialInput* material = single_material(request.inputs);
-  // Photos that were picked by hand stay where they are: the run looks for them there.
-  if (material && !std::holds_alternative<ImageFiles>(material->source.value)) {
+  if (const MaterialInput* material = single_material(request.inputs)) {
     return create_project_from_source(material->source, material->identity, project,
                                       std::move(state), run.cancel,
                                       [&](uint64_t done, uint64_t total) {

@@ -75,69 +75,6 @@ Result<Path> create_unique_folder(const Path& parent, const std::string& name) {
   }
 }
 
-// Puts what the project needs of its own into the new folder, before any document tells of it.
-using FillFolder = std::function<Result<>(const ProjectPaths&, NewProject&)>;
-
-Result<CreatedProject> create(NewProject project, PipelineStateFile state, const FillFolder& fill) {
-  std::optional<ProjectMetadata> earlier;
-  Uuid id = platform::random_uuid(), marker = id;
-  Path folder;
-  if (project.intent) {
-    earlier = TRY(adopt_project_creation(*project.intent));
-    id = project.intent->project_id;
-    marker = project.intent->intent_id;
-    folder = project.intent->project_path;
-  } else if (project.folder) {
-    folder = *project.folder;
-  } else {
-    folder = TRY(create_unique_folder(project.projects_root, project.folder_name));
-  }
-  const ProjectPaths paths = project::build_project_paths(id, folder);
-
-  if (!earlier) {
-    if (platform::path_exists(paths.project_file) && !project.intent) return binding_mismatch();
-    TRY(project::prepare_project_directory(folder, marker));
-    TRY(platform::create_folders(paths.source_dir));
-    TRY(project::restore_working_folders(paths));
-    if (fill) TRY(fill(paths, project));
-  }
-  const ProjectMetadata metadata = earlier ? *earlier : first_metadata(project, paths);
-  if (!earlier || !is_ready(paths)) {
-    complete_first_state(state, project);
-    TRY(project::save_project_metadata(paths, metadata));
-    TRY(save_pipeline_state(paths, state));
-  }
-  TRY(platform::remove_file(project::creation_marker(folder, marker)));
-
-  if (project.register_in_catalog && !project.intent && !project.folder)
-    TRY(project::upsert_indexed_project(id, folder));
-  return CreatedProject{paths, metadata, earlier.has_value()};
-}
-
-Result<> copy_images(const std::vector<Path>& images, const ProjectPaths& paths,
-                     const CancelToken& cancel) {
-  const Path folder = paths.source_dir / "images";
-  TRY(platform::remove_tree(folder));  // what an earlier attempt has copied, maybe in part
-  TRY(platform::create_folders(folder));
-  std::map<std::string, media::OriginalImageIdentity> origins;
-  for (size_t i = 0; i < images.size(); ++i) {
-    const std::string original_name = images[i].filename();
-    std::string_view kept = original_name;
-    // A file system takes 255 bytes, and the end of a name tells the format.
-    while (kept.size() > 248) kept.remove_prefix(first_characters(kept, 1).size());
-    const std::string name = fmt::format("{:06}_{}", i + 1, kept);
-    const auto original = TRY(platform::file_status(images[i]));
-    TRY(platform::copy_new(images[i], folder / name, cancel));
-    // Otherwise a power cut could leave empty photos in a project that looks complete.
-    TRY(TRY(platform::File::open(folder / name)).sync());
-    origins[name] = {
-        .path = images[i],
-        .size = original.size,
-        .modified_nanos = std::to_string(original.modified.time_since_epoch().count())};
-  }
-  return project::save_json_document(paths.source_dir / "image-origins.json", origins);
-}
-
 }  // namespace
 
 std::string name_of_capture(const InputSource& source) {
@@ -167,7 +104,38 @@ Result<std::optional<ProjectMetadata>> adopt_project_creation(const ProjectCreat
 }
 
 Result<CreatedProject> create_project_folder(const NewProject& project, PipelineStateFile state) {
-  return create(project, std::move(state), {});
+  std::optional<ProjectMetadata> earlier;
+  Uuid id = platform::random_uuid(), marker = id;
+  Path folder;
+  if (project.intent) {
+    earlier = TRY(adopt_project_creation(*project.intent));
+    id = project.intent->project_id;
+    marker = project.intent->intent_id;
+    folder = project.intent->project_path;
+  } else if (project.folder) {
+    folder = *project.folder;
+  } else {
+    folder = TRY(create_unique_folder(project.projects_root, project.folder_name));
+  }
+  const ProjectPaths paths = project::build_project_paths(id, folder);
+
+  if (!earlier) {
+    if (platform::path_exists(paths.project_file) && !project.intent) return binding_mismatch();
+    TRY(project::prepare_project_directory(folder, marker));
+    TRY(platform::create_folders(paths.source_dir));
+    TRY(project::restore_working_folders(paths));
+  }
+  const ProjectMetadata metadata = earlier ? *earlier : first_metadata(project, paths);
+  if (!earlier || !is_ready(paths)) {
+    complete_first_state(state, project);
+    TRY(project::save_project_metadata(paths, metadata));
+    TRY(save_pipeline_state(paths, state));
+  }
+  TRY(platform::remove_file(project::creation_marker(folder, marker)));
+
+  if (project.register_in_catalog && !project.intent && !project.folder)
+    TRY(project::upsert_indexed_project(id, folder));
+  return CreatedProject{paths, metadata, earlier.has_value()};
 }
 
 Result<CreatedProject> create_project_from_source(
@@ -176,7 +144,6 @@ Result<CreatedProject> create_project_from_source(
     const std::function<void(uint64_t, uint64_t)>& progress) {
   const auto* video = std::get_if<VideoFile>(&source.value);
   const auto* folder = std::get_if<ImageFolder>(&source.value);
-  const auto* picked = std::get_if<ImageFiles>(&source.value);
   if (video && !TRY(platform::file_status(video->path)).is_regular())
     return fail(Error::unsupported_path(video->path));
 
@@ -197,12 +164,7 @@ Result<CreatedProject> create_project_from_source(
   if (project.folder_name.empty()) {
     project.folder_name = local_time_name(now()) + '_' + project::project_folder_name(project.name);
   }
-  if (!picked) return create(std::move(project), std::move(state), {});
-  return create(std::move(project), std::move(state),
-                [&](const ProjectPaths& paths, NewProject& made) -> Result<> {
-                  made.source_path = paths.source_dir / "images";
-                  return copy_images(picked->paths, paths, cancel);
-                });
+  return create_project_folder(project, std::move(state));
 }
 
 }  // namespace torvane::pipeline

@@ -48,8 +48,7 @@ Result<CreatedProject> create_project_folder(const NewProject& project, Pipeline
 
 // The same for a video or images, after a look at them and, with an identity, the proof that they
 // are still those that the user has confirmed. Source path, input type and, where they are missing,
-// name and folder name come from the source. Images picked by hand are copied into the project;
-// everything else is used where it lies.
+// name and folder name come from the source, which is used where it lies.
 Result<CreatedProject> create_project_from_source(
     const InputSource& source, const std::optional<std::string>& identity, NewProject project,
     PipelineStateFile state, const CancelToken& cancel = {},

@@ -176,44 +176,29 @@ TEST_F(ProjectCreation, ProjectsMadeAtTheSameMomentGetFoldersOfTheirOwn) {
   EXPECT_THAT(*platform::list_folder(root), SizeIs(16));
 }
 
-TEST_F(ProjectCreation, CopiesOnlyImagesPickedByHand) {
-  const Path photos = temporary.path() / "photos";
+TEST_F(ProjectCreation, UsesPhotosWhereTheyLie) {
+  const Path photos = temporary.path() / "photos", link = temporary.path() / "link";
   ASSERT_TRUE(platform::create_folders(photos));
-  const std::string long_name = std::string(251, 'x') + ".png";
-  for (const std::string& name : {std::string("b.png"), long_name})
+  for (const char* name : {"a.png", "b.png"})
     ASSERT_TRUE(platform::write_new_file(photos / name, media::fixtures::png({64, 48})));
-  const ImageFiles picked{{photos / "b.png", photos / long_name}};
-  // An earlier attempt has copied a third picture and died.
-  const Path earlier = project.intent->project_path / "source/images";
-  ASSERT_TRUE(platform::create_folders(earlier));
-  ASSERT_TRUE(platform::write_new_file(earlier / "000003_c.png", "x"));
-  ASSERT_TRUE(platform::write_new_file(
-      project::creation_marker(project.intent->project_path, project.intent->intent_id), ""));
-  std::vector<std::string> steps;
-  const auto made = create_project_from_source(
-      {picked}, {}, project, {}, {},
-      [&](uint64_t done, uint64_t total) { steps.push_back(fmt::format("{}/{}", done, total)); });
-  ASSERT_TRUE(made) << made.error().text();
-  EXPECT_THAT(steps, ElementsAre("0/2", "1/2", "2/2"));
-  const Path copies = made->paths.source_dir / "images";
-  EXPECT_EQ(made->metadata.source_path, copies);
-  EXPECT_THAT(*platform::list_folder(copies),
-              ElementsAre("000001_b.png", "000002_" + long_name.substr(7)));
-  const auto origins = *json::read_file<json::Value>(made->paths.source_dir / "image-origins.json");
-  EXPECT_EQ(*origins.find("000001_b.png")->find("path")->string(), photos / "b.png");
-  EXPECT_EQ(load_pipeline_state(made->paths)->image_sequence->width, 64u);
-
-  project.intent.reset();
-  const auto folder = create_project_from_source({ImageFolder{photos}}, {}, project, {});
-  ASSERT_TRUE(folder) << folder.error().text();
-  EXPECT_EQ(folder->metadata.source_path, photos);
-  EXPECT_THAT(*platform::list_folder(folder->paths.source_dir), SizeIs(0));
-
-  const Path link = temporary.path() / "link";
   std::filesystem::create_directory_symlink(photos, link);
-  const auto linked = create_project_from_source({ImageFolder{link}}, {}, project, {});
-  ASSERT_TRUE(linked) << linked.error().text();
-  EXPECT_EQ(linked->metadata.source_path, link);
+  project.intent.reset();
+  const std::pair<InputSource, std::optional<Path>> sources[] = {
+      {{ImageFolder{photos}}, photos},
+      {{ImageFolder{link}}, link},
+      {{ImageFiles{{photos / "a.png", photos / "b.png"}}}, std::nullopt}};
+  for (const auto& [source, path] : sources) {
+    std::vector<std::string> steps;
+    const auto made = create_project_from_source(
+        source, {}, project, {}, {},
+        [&](uint64_t done, uint64_t total) { steps.push_back(fmt::format("{}/{}", done, total)); });
+    ASSERT_TRUE(made) << made.error().text();
+    EXPECT_THAT(steps, ElementsAre("0/2", "1/2", "2/2"));
+    EXPECT_EQ(made->metadata.source_path, path);
+    EXPECT_EQ(made->metadata.input_type, ProjectInputType::kImages);
+    EXPECT_THAT(*platform::list_folder(made->paths.source_dir), SizeIs(0));
+    EXPECT_EQ(load_pipeline_state(made->paths)->image_sequence->width, 64u);
+  }
 }
 
 }  // namespace
