@@ -95,6 +95,7 @@ Result<UndistortedPictures> undistort_pictures(const Run& run, const ColmapSpars
 
   UndistortedPictures result{.images = output / "images"};
   result.model = TRY(reconstruction::load_validated_sparse_model(output / "sparse"));
+  TRY(reconstruction::check_linked_observations_finite(result.model));
   if (result.model.images.size() != model.images.size()) return fail("Missing converted camera");
   TRY(parallel_for(
       model.images.size(), run.cancel(),

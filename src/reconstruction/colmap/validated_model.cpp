@@ -75,28 +75,10 @@ std::string_view problem_of_tracks(const ColmapSparseModel& model) {
   return left == 0 ? "" : "observation that no track confirms";
 }
 
-Result<> check_linked_observations_finite(const std::vector<ColmapImage>& images) {
-  for (const ColmapImage& image : images)
-    for (size_t i = 0; i < image.observations.size(); ++i) {
-      const ColmapObservation& observation = image.observations[i];
-      if (!observation.has_point() ||
-          (std::isfinite(observation.x) && std::isfinite(observation.y)))
-        continue;
-      log::warning("reconstruction", "Linked COLMAP undistorter observation is non-finite");
-      return fail(colmap_data_mismatch_error().error().with_context(
-          fmt::format("training_preparation_operation=validate_undistorted_training_model\n"
-                      "image_id={}\nobservation_index={}\nlinked_to_point=true\n"
-                      "reason=non_finite_observation",
-                      image.image_id, i)));
-    }
-  return {};
-}
-
-Result<ColmapSparseModel> load(const Path& folder, ModelForm form, bool finite_observations) {
+Result<ColmapSparseModel> load(const Path& folder, ModelForm form) {
   ColmapSparseModel model = TRY(read_colmap_sparse_model(folder, form));
   for (std::string_view problem : {problem_of_images(model), problem_of_tracks(model)})
     if (!problem.empty()) return imported_colmap_validation_error(problem);
-  if (finite_observations) TRY(check_linked_observations_finite(model.images));
   return model;
 }
 
@@ -140,8 +122,7 @@ bool equivalent(const std::vector<Record>& a, const std::vector<Record>& b, Id R
 
 }  // namespace
 
-Result<ColmapSparseModel> load_validated_sparse_model(const Path& folder,
-                                                      bool require_finite_observations) {
+Result<ColmapSparseModel> load_validated_sparse_model(const Path& folder) {
   const auto is_complete = [&](const char* extension) -> Result<bool> {
     bool complete = true;
     for (const char* name : {"cameras", "images", "points3D"}) {
@@ -156,13 +137,27 @@ Result<ColmapSparseModel> load_validated_sparse_model(const Path& folder,
   const bool binary = TRY(is_complete(".bin")), text = TRY(is_complete(".txt"));
   if (!binary && !text) return imported_colmap_validation_error("model file missing");
 
-  ColmapSparseModel model = TRY(
-      load(folder, binary ? ModelForm::kBinary : ModelForm::kText, require_finite_observations));
-  if (binary && text &&
-      !sparse_models_equivalent(model,
-                                TRY(load(folder, ModelForm::kText, require_finite_observations))))
+  ColmapSparseModel model = TRY(load(folder, binary ? ModelForm::kBinary : ModelForm::kText));
+  if (binary && text && !sparse_models_equivalent(model, TRY(load(folder, ModelForm::kText))))
     return imported_colmap_validation_error("binary and text model differ");
   return model;
+}
+
+Result<> check_linked_observations_finite(const ColmapSparseModel& undistorted) {
+  for (const ColmapImage& image : undistorted.images)
+    for (size_t i = 0; i < image.observations.size(); ++i) {
+      const ColmapObservation& observation = image.observations[i];
+      if (!observation.has_point() ||
+          (std::isfinite(observation.x) && std::isfinite(observation.y)))
+        continue;
+      log::warning("reconstruction", "Linked COLMAP undistorter observation is non-finite");
+      return fail(colmap_data_mismatch_error().error().with_context(
+          fmt::format("training_preparation_operation=validate_undistorted_training_model\n"
+                      "image_id={}\nobservation_index={}\nlinked_to_point=true\n"
+                      "reason=non_finite_observation",
+                      image.image_id, i)));
+    }
+  return {};
 }
 
 bool sparse_models_equivalent(const ColmapSparseModel& a, const ColmapSparseModel& b) {

@@ -10,11 +10,11 @@ namespace torvane::reconstruction {
 // directions, and every pose and point is finite. Where a folder holds the model in binary and in
 // text form, both must say the same. What fails in this is a colmap_data_mismatch_error(), with
 // the reason in the log; damaged cameras fail with their reader's own message.
-//
-// Positions of observations are the undistorter's to compute, which can fail for single ones:
-// `require_finite_observations` refuses a model where one that shows a point has none.
-Result<ColmapSparseModel> load_validated_sparse_model(const Path& folder,
-                                                      bool require_finite_observations = false);
+Result<ColmapSparseModel> load_validated_sparse_model(const Path& folder);
+
+// Positions of observations are the undistorter's to compute, which can fail for single ones: here
+// a model where one that shows a point has none is a colmap_data_mismatch_error().
+Result<> check_linked_observations_finite(const ColmapSparseModel& undistorted);
 
 // Equal but for the order of the lists and the last digits of numbers.
 bool sparse_models_equivalent(const ColmapSparseModel& a, const ColmapSparseModel& b);

@@ -64,11 +64,12 @@ TEST_F(ColmapModelTest, UndistortedObservationsMustHaveAPlace) {
   ColmapSparseModel model = small_scene();
   model.images[0].observations[2].x = NAN;  // shows no point
   ASSERT_TRUE(write_colmap_model_binary(model, folder));
-  EXPECT_TRUE(load_validated_sparse_model(folder, true));
+  EXPECT_TRUE(check_linked_observations_finite(*load_validated_sparse_model(folder)));
   model.images[1].observations[1].y = INFINITY;
   ASSERT_TRUE(write_colmap_model_binary(model, folder));
   EXPECT_TRUE(load_validated_sparse_model(folder));
-  const Error error = load_validated_sparse_model(folder, true).error();
+  const Error error =
+      check_linked_observations_finite(*load_validated_sparse_model(folder)).error();
   EXPECT_EQ(error.detail(), kMismatch);
   EXPECT_EQ(error.context(),
             "training_preparation_operation=validate_undistorted_training_model\nimage_id=2\n"
