@@ -61,8 +61,7 @@ void merivon(benchmark::State& state) {
     const auto faces = write_panorama_face_model(model, records,
                                                  {.panoramas = bench.panoramas,
                                                   .output = bench.faces,
-                                                  .quality = Quality::kHigh,
-                                                  .use_source_resolution = true},
+                                                  .quality = Quality::kHigh},
                                                  run);
     return faces.has_value();
   });

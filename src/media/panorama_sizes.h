@@ -8,8 +8,9 @@
 
 namespace torvane::media {
 
-// The sizes alone, for panoramas of this width. The tier `high` can keep all of it.
-PanoramaCheckpoint plan_panorama_sizes(uint32_t width, Quality tier, bool use_source_resolution);
+// The sizes alone, of frames and faces, for panoramas of this width. The tier `high` keeps all of
+// it.
+PanoramaCheckpoint plan_panorama_sizes(uint32_t width, Quality tier);
 
 // COLMAP looks for features in at most this width, whatever the panoramas have.
 uint32_t panorama_feature_width(uint32_t width, Quality tier);

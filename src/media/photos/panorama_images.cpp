@@ -85,11 +85,10 @@ Result<bool> write_panorama(const Picture& panorama, const std::string& name,
 }  // namespace
 
 Result<PanoramaCheckpoint> plan_panorama_images(const ImageSequence& photos, Quality tier,
-                                                bool use_source_resolution,
                                                 const CancelToken& cancel) {
   if (!photos.projection.supported_erp) return unsupported();
   const auto& [images, info, projection] = photos;
-  PanoramaCheckpoint plan = plan_panorama_sizes(info.width, tier, use_source_resolution);
+  PanoramaCheckpoint plan = plan_panorama_sizes(info.width, tier);
   TRY(check_panorama_size({.width = info.width, .height = info.height}));
   TRY(check_panorama_plan(plan, images.size()));
 
@@ -184,10 +183,9 @@ Result<std::vector<PanoramaFrameRecord>> panorama_image_records(
 }
 
 Result<PanoramaCheckpoint> prepare_panorama_image_folder(const Path& folder, Quality tier,
-                                                         bool use_source_resolution,
                                                          const CancelToken& cancel) {
   const auto sequence = TRY(analyze_image_folder(folder, SequenceSizes::kAny, cancel));
-  auto plan = TRY(plan_panorama_images(sequence, tier, use_source_resolution, cancel));
+  auto plan = TRY(plan_panorama_images(sequence, tier, cancel));
   TRY(check_unchanged(folder, sequence));
   return plan;
 }

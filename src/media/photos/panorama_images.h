@@ -12,7 +12,6 @@ namespace torvane::media {
 // Which photo becomes which working image, and in which size. Reads only headers, and each file
 // once for its digest.
 Result<PanoramaCheckpoint> plan_panorama_images(const ImageSequence& photos, Quality tier,
-                                                bool use_source_resolution,
                                                 const CancelToken& cancel);
 
 struct PreparedPanoramas {
@@ -38,7 +37,6 @@ Result<std::vector<PanoramaFrameRecord>> panorama_image_records(
 
 // The plan for all photos of a folder, which must stay as it is meanwhile.
 Result<PanoramaCheckpoint> prepare_panorama_image_folder(const Path& folder, Quality tier,
-                                                         bool use_source_resolution,
                                                          const CancelToken& cancel);
 
 }  // namespace torvane::media

@@ -19,17 +19,13 @@ TEST(PanoramaSizes, GoByTheTier) {
   struct Case {
     uint32_t width;
     Quality tier;
-    bool full;
     uint32_t sfm_width, sfm_height, face_size;
   };
-  for (const Case& c :
-       std::initializer_list<Case>{{6000, Quality::kBalanced, false, 3072, 1536, 768},
-                                   {1998, Quality::kFast, false, 1996, 998, 499},
-                                   {8190, Quality::kHigh, false, 4096, 2048, 1024},
-                                   {8190, Quality::kHigh, true, 8190, 4095, 2047},
-                                   {1000, Quality::kFast, true, 1000, 500, 250},
-                                   {6000, Quality::kFast, true, 2048, 1024, 512}}) {
-    const PanoramaCheckpoint plan = plan_panorama_sizes(c.width, c.tier, c.full);
+  for (const Case& c : std::initializer_list<Case>{{6000, Quality::kBalanced, 3072, 1536, 768},
+                                                   {6000, Quality::kFast, 2048, 1024, 512},
+                                                   {1998, Quality::kFast, 1996, 998, 499},
+                                                   {8190, Quality::kHigh, 8190, 4095, 2047}}) {
+    const PanoramaCheckpoint plan = plan_panorama_sizes(c.width, c.tier);
     EXPECT_EQ(plan.sfm_width, c.sfm_width);
     EXPECT_EQ(plan.sfm_height, c.sfm_height);
     EXPECT_EQ(plan.face_size, c.face_size);
@@ -65,7 +61,7 @@ TEST_F(PanoramaImages, AreMadeUprightInTheirSize) {
   platform::write_new_file(folder.path() / "source/image-origins.json",
                            R"({"b.png": {"path": "/b.png", "size": 3, "modified_nanos": "4"}})")
       .value();
-  const auto plan = prepare_panorama_image_folder(photos, Quality::kFast, false, {});
+  const auto plan = prepare_panorama_image_folder(photos, Quality::kFast, {});
   ASSERT_TRUE(plan) << plan.error().text();
   ASSERT_EQ(plan->image_sources->size(), 2u);
   const ImageSourceMapping& second = plan->image_sources->back();
@@ -92,7 +88,7 @@ TEST_F(PanoramaImages, AreMadeUprightInTheirSize) {
 TEST_F(PanoramaImages, PickedOneByOneAreMadeLikeThoseOfAFolder) {
   const auto picked =
       inspect_image_sequence({photos / "b.png", photos / "a.jpg"}, SequenceSizes::kAny).value();
-  const auto plan = plan_panorama_images(picked, Quality::kFast, false, {});
+  const auto plan = plan_panorama_images(picked, Quality::kFast, {});
   ASSERT_TRUE(plan) << plan.error().text();
   const auto prepared = prepare_panorama_images(picked, *plan, target, run);
   ASSERT_TRUE(prepared) << prepared.error().text();
@@ -110,8 +106,7 @@ TEST_F(PanoramaImages, WithTransparentPartsHaveMasks) {
   std::string row;
   for (int x = 0; x < 128; ++x) row += std::string("\x10\x20\x30", 3) + (x < 64 ? '\xFF' : '\0');
   write("b.png", png({.width = 128, .height = 64}, 8, 6, row));
-  const auto prepared =
-      replay(prepare_panorama_image_folder(photos, Quality::kFast, false, {}).value());
+  const auto prepared = replay(prepare_panorama_image_folder(photos, Quality::kFast, {}).value());
   ASSERT_TRUE(prepared) << prepared.error().text();
   EXPECT_EQ(prepared->mask_count, 2u);
   const auto mask = read_png(target.masks / "frame_0000000001.png.png");
@@ -120,7 +115,7 @@ TEST_F(PanoramaImages, WithTransparentPartsHaveMasks) {
 }
 
 TEST_F(PanoramaImages, ThatHaveChangedAreNotMade) {
-  const auto plan = prepare_panorama_image_folder(photos, Quality::kFast, false, {}).value();
+  const auto plan = prepare_panorama_image_folder(photos, Quality::kFast, {}).value();
   const std::string before = *platform::read_file(photos / "b.png");
 
   write("b.png", png({.width = 64, .height = 128}, chunk("eXIf", orientation(6)), '\x21'));

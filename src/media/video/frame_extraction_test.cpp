@@ -223,7 +223,7 @@ TEST_F(VideoFrames, AreCountedOnWhereTheVideoChangesItsSize) {
   ASSERT_TRUE(
       platform::write_new_file(video, *platform::read_file(small) + *platform::read_file(large)));
   FrameExtraction request = extraction(video);
-  request.size = PictureSize{160, 48};
+  request.size = {160, 48};
   const auto extracted = extract_frames(engines, request, plan_of({7, 130}), run);
   ASSERT_TRUE(extracted) << extracted.error().text();
   EXPECT_EQ(extracted->size, (PictureSize{160, 48}));
@@ -340,7 +340,7 @@ TEST_F(VideoFrames, OfATrimmedVideoAreThoseThatAreLeft) {
   EXPECT_EQ(engines::probe_video_info(engines, video, run)->total_frames, 100u);
 
   VideoPreparation preparation{
-      .video = video, .target = extraction(video).target, .size = PictureSize{160, 48}};
+      .video = video, .target = extraction(video).target, .size = {160, 48}};
   for (const bool reads_times : {false, true}) {
     if (reads_times) preparation.policy = presets::GenerationPolicy{};
     std::vector<float> progress;
@@ -366,7 +366,7 @@ TEST_F(VideoFrames, WithoutATimeAtTheEndAreLeftOut) {
   const auto prepared = prepare_video_frames(engines,
                                              {.video = video,
                                               .target = extraction(video).target,
-                                              .size = PictureSize{160, 48},
+                                              .size = {160, 48},
                                               .policy = presets::GenerationPolicy{}},
                                              run);
   ASSERT_TRUE(prepared) << prepared.error().text();
@@ -454,8 +454,8 @@ TEST_F(VideoFrames, OfADamagedVideoAreThoseThatCanBeRead) {
   EXPECT_EQ(number_on(work / fmt::format("frames/frame_{:010}.jpg", readable - 1)), stated - 1);
 
   ASSERT_TRUE(platform::remove_tree(work));
-  const auto prepared =
-      prepare_video_frames(engines, {.video = video, .target = request.target}, run);
+  const auto prepared = prepare_video_frames(
+      engines, {.video = video, .target = request.target, .size = {160, 48}}, run);
   ASSERT_TRUE(prepared) << prepared.error().text();
   EXPECT_EQ(prepared->frame_count, platform::list_folder(work / "frames")->size());
   EXPECT_EQ(prepared->plan.selected_frames.size(), prepared->frame_count);
@@ -474,10 +474,9 @@ TEST_F(VideoFrames, PreparationReadsExactTimesForNewPolicies) {
                                .logs = work / "logs",
                                .quality = Quality::kFast,
                                .automatic_optimization = false,
+                               .size = {160, 48},
                                .policy = presets::GenerationPolicy{}};
   ASSERT_TRUE(platform::create_folders(work));
-  EXPECT_EQ(prepare_video_frames(engines, preparation, run).error().detail(), "抽帧缺少目标尺寸");
-  preparation.size = PictureSize{160, 48};
   const auto prepared = prepare_video_frames(engines, preparation, run);
   ASSERT_TRUE(prepared) << prepared.error().text();
   EXPECT_EQ(prepared->frame_count, 60u);
@@ -502,7 +501,7 @@ TEST_F(VideoFrames, StandBesideThoseOfOtherSources) {
                                                {.video = video,
                                                 .target = *source,
                                                 .quality = Quality::kFast,
-                                                .size = PictureSize{160, 48},
+                                                .size = {160, 48},
                                                 .policy = presets::GenerationPolicy{}},
                                                run);
     ASSERT_TRUE(prepared) << prepared.error().text();

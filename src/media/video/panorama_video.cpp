@@ -10,9 +10,8 @@
 namespace torvane::media {
 
 Result<PanoramaCheckpoint> plan_panorama_video(const Path& video, uint32_t width, Quality tier,
-                                               bool use_source_resolution,
                                                const CancelToken& cancel) {
-  PanoramaCheckpoint plan = plan_panorama_sizes(width, tier, use_source_resolution);
+  PanoramaCheckpoint plan = plan_panorama_sizes(width, tier);
   TRY(check_panorama_plan(plan, 1));
   plan.source_sha256 = TRY(sha256_file(video, cancel));
   return plan;

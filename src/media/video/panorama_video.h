@@ -10,7 +10,6 @@ namespace torvane::media {
 
 // `width` is that of the video as it is shown. Reads the video once, for its digest.
 Result<PanoramaCheckpoint> plan_panorama_video(const Path& video, uint32_t width, Quality tier,
-                                               bool use_source_resolution,
                                                const CancelToken& cancel);
 
 // What is remembered of the frames that were taken, also from ordinary videos. `names` are those of

@@ -14,7 +14,7 @@ TEST(PanoramaVideo, FramesAreRememberedWithTheirExactTimes) {
   const platform::TemporaryFolder folder;
   const Path video = folder.path() / "walk.mp4", times = folder.path() / "times.json";
   platform::write_new_file(video, "video").value();
-  const auto plan = plan_panorama_video(video, 5760, Quality::kBalanced, false, {});
+  const auto plan = plan_panorama_video(video, 5760, Quality::kBalanced, {});
   ASSERT_TRUE(plan) << plan.error().text();
   EXPECT_EQ(plan->sfm_width, 3072u);
   EXPECT_EQ(plan->source_sha256, sha256_text("video"));
@@ -37,12 +37,11 @@ TEST(PanoramaVideo, FramesAreRememberedWithTheirExactTimes) {
 
 TEST(PanoramaVideo, TooLargeOrSmallIsRefusedBeforeItIsRead) {
   for (const uint32_t width : {20000, 3, 0}) {
-    const auto plan = plan_panorama_video("missing.mp4", width, Quality::kHigh, true, {});
+    const auto plan = plan_panorama_video("missing.mp4", width, Quality::kHigh, {});
     ASSERT_FALSE(plan);
     EXPECT_FALSE(plan.error().is_not_found()) << width;
   }
-  EXPECT_TRUE(
-      plan_panorama_video("missing.mp4", 16384, Quality::kHigh, true, {}).error().is_not_found());
+  EXPECT_TRUE(plan_panorama_video("missing.mp4", 16384, Quality::kHigh, {}).error().is_not_found());
 }
 
 }  // namespace

@@ -96,7 +96,6 @@ Result<FramePlan> plan_by_exact_times(const engines::EnginePaths& engines,
                                       const VideoPreparation& preparation,
                                       engines::VideoInfo& counted, process::RunContext& run) {
   TRY(plan_frames(preparation, counted));  // wrong options are refused before the long reading
-  if (!preparation.size) return fail("抽帧缺少目标尺寸");
   run.report({.stage = PipelineStage::kExtractingFrames,
               .substage = preparation.panorama ? "panoramaTimestamps" : "videoTimestamps",
               .message = "正在读取视频帧时间信息"});
@@ -136,10 +135,8 @@ Result<PreparedVideoFrames> prepare_video_frames(const engines::EnginePaths& eng
                                                  const VideoPreparation& preparation,
                                                  process::RunContext& run) {
   report(run, PipelineStage::kProbingVideo, "正在读取视频信息");
-  const engines::VideoInfo info =
-      preparation.info ? *preparation.info
-                       : TRY(engines::probe_video_info(engines, preparation.video, run,
-                                                       log_in(preparation, "ffprobe.log")));
+  const engines::VideoInfo info = TRY(engines::probe_video_info(
+      engines, preparation.video, run, log_in(preparation, "ffprobe.log")));
   report(run, PipelineStage::kProbingVideo, describe(info), 1.0f);
 
   report(run, PipelineStage::kPlanningFrames, "正在规划均匀抽帧");
@@ -172,11 +169,10 @@ Result<PreparedVideoFrames> prepare_video_frames(const engines::EnginePaths& eng
       exact ? TRY(extract_frames(engines, extraction, plan.selected_frames, run))
             : TRY(extract_frames_at_rate(engines, extraction, plan, run));
   if (extracted.count < plan.selected_frames.size()) end_early(plan, extracted.count);
-  if (preparation.size && extracted.size != *preparation.size) {
+  const PictureSize& wanted = preparation.size;
+  if (extracted.size != wanted)
     return fail(fmt::format("FFmpeg produced {}x{} frames; expected {}x{}", extracted.size.width,
-                            extracted.size.height, preparation.size->width,
-                            preparation.size->height));
-  }
+                            extracted.size.height, wanted.width, wanted.height));
   report_extraction(run, preparation,
                     extracted.masks
                         ? fmt::format("已提取 {0} 张透明 PNG 和 {0} 张 Mask", extracted.count)

@@ -14,8 +14,7 @@ struct VideoPreparation {
   Quality quality = Quality::kBalanced;
   bool automatic_optimization = true;
   bool panorama = false;
-  std::optional<engines::VideoInfo> info;  // when the video has been looked at before
-  std::optional<PictureSize> size;         // of the frames; panoramas and exact times need it
+  PictureSize size;  // of the frames
   // What the user has decided about frames.
   std::optional<presets::GenerationPolicy> policy;
   std::optional<double> removal_fps;

@@ -40,7 +40,7 @@ Result<std::string> digest_panoramas(const Run& run, const MaterialInput& captur
   if (const auto* video = std::get_if<VideoFile>(&capture.source.value))
     return sha256_file(video->path, run.cancel());
   const Path& folder = std::get<ImageFolder>(capture.source.value).path;
-  return TRY(media::prepare_panorama_image_folder(folder, run.state.preset, true, run.cancel()))
+  return TRY(media::prepare_panorama_image_folder(folder, run.state.preset, run.cancel()))
       .source_sha256;
 }
 

@@ -18,6 +18,8 @@
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
 #include "platform/files.h"
+#include "project/document.h"
+#include "project/folders.h"
 
 namespace torvane::pipeline {
 
@@ -27,7 +29,7 @@ JSON_RECORD(InputAnalysis, required("inputType", &InputAnalysis::input_type),
             nullable("projectionDetection", &InputAnalysis::projection_detection).by_position());
 
 JSON_RECORD(VideoAnalysis, required("video", &VideoAnalysis::video),
-            required("projectionDetection", &VideoAnalysis::projection_detection));
+            nullable("projectionDetection", &VideoAnalysis::projection_detection));
 
 JSON_RECORD(MaterialAnalysis, required("id", &MaterialAnalysis::id),
             required("identity", &MaterialAnalysis::identity),
@@ -66,9 +68,30 @@ InputSource source_of(const Path& path) {
   return {VideoFile{path}};
 }
 
+// What ffprobe said of the latest video that it couldn't read. The user may be asked for it.
+Result<Path> write_probe_log(const Path& ffprobe, const Path& video, const Error& error) {
+  const Path folder = TRY(project::app_data_dir()) / "logs";
+  TRY(platform::create_folders(folder));
+  const Path log = folder / "ffprobe-probe-latest.log";
+  TRY(project::write_project_json_atomically(
+      log,
+      fmt::format("executable: {}\ninput: {}\n{}\n", shown(ffprobe), shown(video), error.text())));
+  return log;
+}
+
+Result<engines::VideoProbe> probe_video(const engines::EnginePaths& engines, const Path& video,
+                                        process::RunContext& run) {
+  auto probe = engines::probe_media(engines, video, run);
+  if (probe || probe.error().is_cancelled()) return probe;
+  const auto log = write_probe_log(engines.ffprobe, video, probe.error());
+  return fail(
+      probe.error().with_context(log ? "Diagnostic log: " + shown(*log)
+                                     : "Could not save diagnostic log: " + log.error().text()));
+}
+
 Result<Content> read_video(const engines::EnginePaths& engines, const Path& path,
                            process::RunContext& run) {
-  const engines::VideoProbe video = TRY(engines::probe_media(engines, path, run));
+  const engines::VideoProbe video = TRY(probe_video(engines, path, run));
   const bool is_mp4 = equal_ignoring_case(path.extension().native(), ".mp4");
   auto projection = media::detect_projection(video.report, video.info, is_mp4);
   projection.preview_jpeg = media::preview_of_video(engines, path, video, run.cancel);
@@ -204,8 +227,10 @@ Result<InputAnalysis> analyze_material_source(const engines::EnginePaths& engine
 }
 
 Result<> recall_video(const std::optional<VideoAnalysis>& known, const Path& video) {
-  if (!known || platform::is_folder(video) || media::is_cut_off_video(video)) return {};
-  const std::string& identity = known->projection_detection.source_identity;
+  if (!known || !known->projection_detection || platform::is_folder(video) ||
+      media::is_cut_off_video(video))
+    return {};
+  const std::string& identity = known->projection_detection->source_identity;
   if (TRY(compute_input_identity(source_of(video))) != identity) return {};
   const std::lock_guard lock(memory().mutex);
   if (!memory().find(identity))

@@ -31,7 +31,8 @@ struct InputAnalysis {
 // The same for a video alone, as pages hand it back.
 struct VideoAnalysis {
   engines::VideoInfo video;
-  media::ProjectionDetection projection_detection;
+  // With the identity of the file; without it nobody can tell whether the video is still the same.
+  std::optional<media::ProjectionDetection> projection_detection;
 
   static const json::Type& json();
 };

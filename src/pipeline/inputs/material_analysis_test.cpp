@@ -56,7 +56,7 @@ TEST_F(MaterialAnalysisTest, TakesBackWhatItHasToldOfAVideo) {
   const Path clip = add("clip.mp4"), later = add("later.mp4", "another");
   const auto told = *analyze_material_source(engines, clip, run);
   VideoAnalysis known{*told.video, *told.projection_detection};
-  known.projection_detection.source_identity = *compute_input_identity({VideoFile{later}});
+  known.projection_detection->source_identity = *compute_input_identity({VideoFile{later}});
   known.video.total_frames = 7;
   EXPECT_EQ(calls("ffprobe"), 1u);
   // As a program does that was started since.
@@ -68,6 +68,8 @@ TEST_F(MaterialAnalysisTest, TakesBackWhatItHasToldOfAVideo) {
   add("later.mp4", "has changed since");
   EXPECT_TRUE(recall_video(known, later));
   EXPECT_EQ(analyze_material(engines, capture, Quality::kFast, {}, run)->video->total_frames, 100u);
+  known.projection_detection.reset();  // says of no file that it is the same
+  EXPECT_TRUE(recall_video(known, later));
 }
 
 TEST_F(MaterialAnalysisTest, NoticesFilesThatChangeMeanwhile) {

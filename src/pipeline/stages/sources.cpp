@@ -58,7 +58,7 @@ Result<media::PanoramaCheckpoint> plan_frame_size(const Run& run, const SourceCh
   const Path& video = source.originals.front();
   if (source.projection == VideoProjection::kEquirectangular)
     return media::plan_panorama_video(video, media::display_size(*source.video).width,
-                                      run.state.preset, true, run.cancel());
+                                      run.state.preset, run.cancel());
   const auto gpu = engines::choose_training_gpu(run.state.resolved_hardware, {});
   const auto size = media::working_size(*source.video, run.state.preset, gpu.total_memory_mb);
   std::string digest = TRY(sha256_file(video, run.cancel()));
@@ -103,8 +103,7 @@ Result<> take_frames(Run& run, const MaterialInput& material, size_t index,
        .quality = run.state.preset,
        .automatic_optimization = run.state.planner_enabled,
        .panorama = source.projection == VideoProjection::kEquirectangular,
-       .info = source.video,
-       .size = media::PictureSize{size.sfm_width, size.sfm_height},
+       .size = {size.sfm_width, size.sfm_height},
        .policy = run.state.generation_policy,
        .removal_fps = material.frame_removal_fps,
        .planned = [&](const auto& plan) { record_frame_plan(run, source, plan); }},
@@ -135,8 +134,7 @@ Result<> take_photos(Run& run, size_t index, media::WorkingImages images,
   for (const auto& photo : photos.images) source.originals.push_back(photo.path);
   const media::FramePlan plan = media::plan_image_set(photos.images.size());
   if (source.projection == VideoProjection::kEquirectangular) {
-    const auto sizes =
-        TRY(media::plan_panorama_images(photos, run.state.preset, true, run.cancel()));
+    const auto sizes = TRY(media::plan_panorama_images(photos, run.state.preset, run.cancel()));
     const auto prepared = TRY(media::prepare_panorama_images(photos, sizes, images, run.context));
     source.frames = frame_state(plan, prepared.image_count, prepared.mask_count);
     source.working_dimensions = {sizes.sfm_width, sizes.sfm_height};

@@ -41,9 +41,7 @@ Result<std::pair<PictureSize, uint32_t>> sizes_of(const ColmapCameraRecord& came
   const PictureSize size{.width = static_cast<uint32_t>(camera.width),
                          .height = static_cast<uint32_t>(camera.height)};
   TRY(media::check_panorama_size(size));
-  const uint32_t face_size =
-      media::plan_panorama_sizes(size.width, options.quality, options.use_source_resolution)
-          .face_size;
+  const uint32_t face_size = media::plan_panorama_sizes(size.width, options.quality).face_size;
   if (face_size == 0) return fail("Invalid panorama face size");
   return std::pair(size, face_size);
 }

@@ -12,7 +12,6 @@ struct PanoramaFaceOptions {
   Path panoramas;  // folder with the model's panoramas, under the names that they have in it
   Path output;
   Quality quality = Quality::kBalanced;
-  bool use_source_resolution = false;
 };
 
 // Cuts up the model's panoramas; pictures of other cameras are passed over. Each panorama needs one
