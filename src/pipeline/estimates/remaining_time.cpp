@@ -40,6 +40,17 @@ Result<MaterialAnalysis> look_at(const engines::EnginePaths& engines, const Mate
   return analysis;
 }
 
+// What the trainer will be told, as far as the run has settled it; else the estimate chooses.
+std::optional<presets::ResolvedBrushTrainingPreset> settled_preset(
+    const PipelineStateFile& state, std::optional<uint64_t> memory_mib) {
+  if (state.brush_training.resolved) return state.brush_training.resolved;
+  if (const auto& plan = state.resolution_plan)
+    return presets::brush_profile_preset(plan->brush_initial_profile, memory_mib,
+                                         plan->brush_initial_max_resolution);
+  if (state.planner_enabled) return std::nullopt;
+  return presets::quality_brush_preset(state.preset, false, memory_mib, {});
+}
+
 }  // namespace
 
 Result<RuntimeEstimate> estimate_remaining_time(const engines::EnginePaths& engines,
@@ -55,7 +66,7 @@ Result<RuntimeEstimate> estimate_remaining_time(const engines::EnginePaths& engi
   const SourceCheckpoint* project = find_source_project(state.inputs->sources);
   auto estimate = estimate_materials_generation_time(materials->items, captures, state.preset, card,
                                                      project ? project->names.size() : 0,
-                                                     state.brush_training.resolved);
+                                                     settled_preset(state, card.total_memory_mb));
   if (!estimate) return fail("The saved task inputs are missing");
 
   const Step next = next_step(state);

@@ -29,6 +29,16 @@ TEST(RemainingTime, LeavesOutWhatIsFinished) {
     *flag = true;
     EXPECT_NEAR(left(), std::max(1000.0, whole * share), 1) << share;
   }
+
+  // The profile that the run has settled counts, whatever the tier would choose now.
+  state.preset = Quality::kHigh;
+  state.planner_enabled = true;
+  state.brush_complete = false;
+  const uint64_t by_tier = left();
+  state.resolution_plan = {.brush_initial_max_resolution = 1280,
+                           .brush_initial_profile = BrushTrainingProfile::kFast};
+  EXPECT_LT(left(), by_tier);
+
   state.inputs.reset();
   EXPECT_FALSE(estimate_remaining_time({}, state, {}, run));
 }

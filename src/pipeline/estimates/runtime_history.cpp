@@ -15,6 +15,12 @@ uint64_t frame_count(const project::ProjectMetadata& metadata, const PipelineSta
 
 uint32_t working_width(const PipelineStateFile& state) {
   if (state.resolution_plan) return state.resolution_plan->working_width;
+  // 360° captures, and those of the user's own settings, have no plan.
+  if (state.inputs && !state.inputs->sources.empty()) {
+    const SourceCheckpoint& source = state.inputs->sources.front();
+    if (source.working_dimensions) return source.working_dimensions->front();
+    if (source.image_sequence) return source.image_sequence->width;
+  }
   if (state.video) return state.video->width;
   return state.image_sequence ? state.image_sequence->width : 0;
 }

@@ -116,6 +116,12 @@ TEST_F(ProjectLists, FinishedRunsAreTheHistoryOfEstimates) {
   EXPECT_EQ(runs[0].frame_count, 7u);
   EXPECT_EQ(runs[0].duration_ms, 180'000u);
   EXPECT_EQ(runs[0].working_width, 1920u);
+
+  // A 360° capture has no plan, but frames of a size of their own.
+  state.video.reset();
+  state.inputs.emplace().sources = {{.id = "a", .working_dimensions = {{3072, 1536}}}};
+  ASSERT_TRUE(save_pipeline_state(a.paths, state));
+  EXPECT_EQ((*collect_runtime_history())[0].working_width, 3072u);
 }
 
 }  // namespace
