@@ -89,10 +89,9 @@ void RunProgress::follow(process::RunContext& run) {
   run.progress = [this](const StepProgress& step) { report(step); };
   run.live_view = [this](PipelineEngine engine) {
     std::lock_guard lock(mutex_);
-    return engines::observe_runtime(engine,
-                                    [this, engine, operation = operation_.id](const auto& picture) {
-                                      show_engine(operation, engine, picture);
-                                    });
+    return engines::observe_runtime(engine, [this, engine, work = work_](const auto& picture) {
+      show_engine(work, engine, picture);
+    });
   };
 }
 
@@ -136,7 +135,10 @@ void RunProgress::begin_operation(const StepProgress& step, Instant at) {
   tell_held_back(at);
   const PipelineStage stage = step.stage.value_or(stage_);
   const bool same_work = stage == stage_ && step.substage.empty();  // for another source
-  if (!same_work) substage_ = step.substage;
+  if (!same_work) {
+    substage_ = step.substage;
+    ++work_;
+  }
   stage_ = stage;
   operation_.id += 1;
   operation_.source_id.reset();
@@ -201,11 +203,11 @@ void RunProgress::tick() {
   sink_(std::move(event));
 }
 
-void RunProgress::show_engine(uint64_t operation, PipelineEngine engine,
+void RunProgress::show_engine(uint64_t work, PipelineEngine engine,
                               const activity::RuntimeSnapshot& picture) {
   const Instant at = clock_();
   std::lock_guard lock(mutex_);
-  if (operation != operation_.id) return;  // of a step that is over
+  if (work != work_) return;  // of a step that is over
   PipelineEvent event = new_event(EventKind::kRuntime, at);
   event.engine = engine;
   event.runtime = std::make_shared<activity::RuntimeSnapshot>(picture);

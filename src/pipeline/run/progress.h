@@ -52,8 +52,7 @@ class RunProgress {
   void tell_held_back(Instant at);
   activity::PipelineEvent new_event(activity::EventKind kind, Instant at);
 
-  void show_engine(uint64_t operation, PipelineEngine engine,
-                   const activity::RuntimeSnapshot& picture);
+  void show_engine(uint64_t work, PipelineEngine engine, const activity::RuntimeSnapshot& picture);
 
   const Sink sink_;
   const Clock clock_;
@@ -65,6 +64,7 @@ class RunProgress {
   PipelineStage stage_ = PipelineStage::kCreated;
   std::string substage_;
   std::string source_;
+  uint64_t work_ = 0;  // counts the changes of stage and substage
   activity::PipelineOperation operation_;
   std::string message_;  // what the operation does
   Flood counts_{.limit = 1}, lines_{.limit = 20};

@@ -134,9 +134,16 @@ TEST_F(Progress, EnginesAreSeenWhileTheirStepGoesOn) {
   EXPECT_EQ(events[1].kind, EventKind::kRuntime);
   EXPECT_EQ(events[1].engine, PipelineEngine::kBrush);
   EXPECT_EQ(events[1].runtime->process_id, 42u);
-  run.report({.stage = PipelineStage::kExporting, .message = "publishing"});
+  // It begins to tell of one of several captures.
+  run.report({.source = "garden"});
+  run.report({.current = 1, .total = 9, .unit = "images"});
   observer(process::Heartbeat{1000});
-  EXPECT_EQ(events.size(), 3u);
+  ASSERT_EQ(events.size(), 4u);
+  EXPECT_EQ(events[3].kind, EventKind::kRuntime);
+  EXPECT_EQ(events[3].operation->source_id, "garden");
+  run.report({.stage = PipelineStage::kExporting, .message = "publishing"});
+  observer(process::Heartbeat{2000});
+  EXPECT_EQ(events.size(), 5u);
 }
 
 TEST_F(Progress, ThreadsReportTogether) {
