@@ -33,8 +33,8 @@ Result<std::vector<MaterialInput>> requested_materials(const MaterialsQuestion& 
   const bool none_is_left =
       all && !all->items.empty() && pipeline::primary_input_path(present).empty();
   if (!none_is_left) {
-    TRY(pipeline::find_colmap_model_in_inputs(present));
     TRY(pipeline::normalize_input_paths(present));
+    TRY(pipeline::find_colmap_model_in_inputs(present));
   }
   TRY(presets::validate_generation_policy(
       question.generation_policy.value_or(presets::GenerationPolicy())));

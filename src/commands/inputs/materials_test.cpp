@@ -49,7 +49,7 @@ TEST_F(Materials, ThatHaveVanishedLeaveTheOthersUsable) {
   EXPECT_THAT(both, HasSubstr(R"("errors":{"b":")"));
   EXPECT_THAT(inspect(folder("b", gone)), HasSubstr(R"("errors":{"b":")")) << "when all are gone";
 
-  EXPECT_THAT(inspect(""), Not(HasSubstr("errors")));
+  EXPECT_THAT(inspect(""), HasSubstr("请输入视频文件或图片文件夹"));
   EXPECT_THAT(inspect(folder("a", photos) + "," + folder("b", photos)),
               HasSubstr("素材存在重复输入，请移除重复项。"));
 }

@@ -28,12 +28,6 @@ JSON_RECORD(ReconstructionInput, kRefuseUnknown, required("input", &Reconstructi
 
 JSON_TAGGED(GenerationInputs, text_only("mode"), "materials", "colmap");
 
-JSON_RECORD(ColmapModelCandidate, required("model", &ColmapModelCandidate::model),
-            required("imageCandidates", &ColmapModelCandidate::image_candidates));
-
-JSON_RECORD(ColmapDiscovery, required("models", &ColmapDiscovery::models),
-            nullable("database", &ColmapDiscovery::database));
-
 const MaterialInput* find_material(const GenerationInputs& inputs, std::string_view id) {
   const auto* materials = std::get_if<MaterialInputs>(&inputs.value);
   if (!materials) return nullptr;

@@ -87,22 +87,4 @@ struct GenerationInputs {
 // Null where the inputs have none of this id.
 const MaterialInput* find_material(const GenerationInputs& inputs, std::string_view id);
 
-// A sparse model of COLMAP's that was found, and the folders that hold its pictures.
-struct ColmapModelCandidate {
-  Path model;
-  std::vector<Path> image_candidates;
-
-  bool operator==(const ColmapModelCandidate&) const = default;
-  static const json::Type& json();
-};
-
-// What was found where the user has to choose.
-struct ColmapDiscovery {
-  std::vector<ColmapModelCandidate> models;
-  std::optional<Path> database;
-
-  bool operator==(const ColmapDiscovery&) const = default;
-  static const json::Type& json();
-};
-
 }  // namespace torvane::pipeline

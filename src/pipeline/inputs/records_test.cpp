@@ -36,9 +36,6 @@ TEST(InputRecords, GenerationInputs) {
       {R"({"path": "/a"})", "unknown field `path`"},
       {R"({"projection": null})", "invalid type"},
   });
-  constexpr std::string_view found = R"({
-    "models": [{"model": "/a/sparse/0", "imageCandidates": ["/a/images"]}], "database": null})";
-  check_record<ColmapDiscovery>({{found, found}, {R"({"models": [{}]})", "missing field `model`"}});
 }
 
 TEST(InputRecords, MaterialAnalyses) {

@@ -56,13 +56,6 @@ ServiceResult<Value> normalize_request_generation_policy(const RequestParameters
   return normal;
 }
 
-ServiceResult<> set_request_generation_policy(RequestParameters& request,
-                                              const std::optional<GenerationPolicy>& policy) {
-  std::optional<Value> value;
-  if (policy) value = TRY(json::to_value(*policy));
-  return set_member(request, "generationPolicy", std::move(value));
-}
-
 ServiceResult<> set_request_camera_grouping_version(RequestParameters& request,
                                                     std::optional<uint32_t> version) {
   return set_member(request, "cameraGroupingPolicyVersion", version);

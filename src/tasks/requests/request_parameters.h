@@ -21,8 +21,6 @@ ServiceResult<presets::GenerationPolicy> current_policy(const presets::Generatio
 ServiceResult<json::Value> normalize_request_generation_policy(const RequestParameters& request);
 
 // Without a value the member is taken out. After a failure the parameters are as they were.
-ServiceResult<> set_request_generation_policy(
-    RequestParameters& request, const std::optional<presets::GenerationPolicy>& policy);
 ServiceResult<> set_request_camera_grouping_version(RequestParameters& request,
                                                     std::optional<uint32_t> version);
 ServiceResult<> set_request_image_preparation_version(RequestParameters& request,

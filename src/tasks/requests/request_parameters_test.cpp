@@ -43,12 +43,9 @@ TEST(RequestParameters, TakeAndLoseMembers) {
   EXPECT_FALSE(request);
   EXPECT_TRUE(set_request_camera_grouping_version(request, 2));
   EXPECT_TRUE(set_request_image_preparation_version(request, 1));
-  EXPECT_TRUE(set_request_generation_policy(request, presets::GenerationPolicy()));
   EXPECT_EQ(*json::compact_text(*request),
-            R"({"cameraGroupingPolicyVersion":2,"ordinaryImagePreparationVersion":1,)" +
-                policy(true) + "}");
-  EXPECT_EQ(*json::compact_text(*strip_policy_versions(request)), '{' + policy(true) + '}');
-  EXPECT_TRUE(set_request_generation_policy(request, std::nullopt));
+            R"({"cameraGroupingPolicyVersion":2,"ordinaryImagePreparationVersion":1})");
+  EXPECT_EQ(*strip_policy_versions(request), json::Value(json::Object()));
   EXPECT_TRUE(set_request_image_preparation_version(request, std::nullopt));
   EXPECT_EQ(*json::compact_text(*request), R"({"cameraGroupingPolicyVersion":2})");
 
