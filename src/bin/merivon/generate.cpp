@@ -71,14 +71,14 @@ Result<tasks::TaskRequest> task_request(const Generate& request, const Captures&
                                                    .source_project = request.source_project,
                                                    .reshoot = reshoot,
                                                    .gpu = gpu}));
-  return tasks::TaskRequest{
-      .source = "cli",
-      .input_path = pipeline::primary_input_path(inputs),
-      .projects_root =
-          TRY(platform::absolute_path(request.projects_root.value_or(settings.projects_root))),
-      .parameters = std::move(parameters),
-      .quality = captures.quality,
-      .planner_enabled = settings.planner_enabled};
+  Path projects_root =
+      TRY(platform::absolute_path(request.projects_root.value_or(settings.projects_root)));
+  return tasks::TaskRequest{.source = "cli",
+                            .input_path = pipeline::primary_input_path(inputs),
+                            .projects_root = std::move(projects_root),
+                            .parameters = std::move(parameters),
+                            .quality = captures.quality,
+                            .planner_enabled = settings.planner_enabled};
 }
 
 // The task as it has ended, or as it was when the user interrupted it.
