@@ -58,11 +58,9 @@ void merivon(benchmark::State& state) {
   }
   measure(state, [&](Bench& bench) {
     process::RunContext run;
-    const auto faces = write_panorama_face_model(model, records,
-                                                 {.panoramas = bench.panoramas,
-                                                  .output = bench.faces,
-                                                  .quality = Quality::kHigh},
-                                                 run);
+    const auto faces = write_panorama_face_model(
+        model, records,
+        {.panoramas = bench.panoramas, .output = bench.faces, .quality = Quality::kHigh}, run);
     return faces.has_value();
   });
 }

@@ -53,11 +53,9 @@ class SparseModel : public testing::Test {
 };
 
 TEST_F(SparseModel, AllPicturesOfACaptureFindTheirPlace) {
-  check(run_colmap_feature_extractor({.database = database,
-                                      .images = images,
-                                      .image_list = list_all(images),
-                                      .max_features = 600},
-                                     step, run));
+  check(run_colmap_feature_extractor(
+      {.database = database, .images = images, .image_list = list_all(images), .max_features = 600},
+      step, run));
   check(run_colmap_exhaustive_matcher({.database = database}, step, run));
   check(run_colmap_mapper({.database = database, .images = images, .output = output}, step, run));
 
@@ -117,10 +115,8 @@ TEST_F(SparseModel, NewPicturesFindTheirPlaceInAModelThatStaysAsItIs) {
 }
 
 TEST_F(SparseModel, AnExtractionThatWasCancelledGoesOnWithItsCamera) {
-  const FeatureExtraction extraction{.database = database,
-                                     .images = images,
-                                     .image_list = list_all(images),
-                                     .max_features = 600};
+  const FeatureExtraction extraction{
+      .database = database, .images = images, .image_list = list_all(images), .max_features = 600};
   process::RunContext stopped;
   stopped.progress = [&](const process::StepProgress& progress) {
     if (progress.current == 4) stopped.cancel.cancel();
