@@ -168,6 +168,11 @@ TEST_F(TaskTools, StayShortInTheConversation) {
   EXPECT_NE(*failed.at("/error/message"), *failed.at("/error/message_zh"));
   EXPECT_LT(length(failed), 1500u);
   EXPECT_LT(length(*list_task(context, task)), 800u);
+
+  task.result = Object{{"warning", "已损坏的图片没有使用：2.jpg"}};
+  EXPECT_EQ(*describe_task(context, task)->find("result"),
+            value(R"({"warning":"Damaged pictures were left out: 2.jpg",
+                "warning_zh":"已损坏的图片没有使用：2.jpg"})"));
 }
 
 TEST_F(TaskTools, AskTheUserWhichCardTrains) {
