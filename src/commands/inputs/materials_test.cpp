@@ -43,6 +43,12 @@ TEST_F(Materials, ComeWithTheQuestionsThatTheyRaise) {
   EXPECT_THAT(inspect(capture, true), HasSubstr(R"("questions":{"a":[{"key":"camera_relation")"));
 }
 
+TEST_F(Materials, OfAPhoneAreCalledByTheirTitle) {
+  EXPECT_THAT(inspect(folder("a", photos)), HasSubstr(R"("titles":{})"));
+  ASSERT_TRUE(platform::write_new_file(photos / ".torvane-session.json", R"({"title":"Teapot"})"));
+  EXPECT_THAT(inspect(folder("a", photos)), HasSubstr(R"("titles":{"a":"Teapot"})"));
+}
+
 TEST_F(Materials, ThatHaveVanishedLeaveTheOthersUsable) {
   const std::string both = inspect(folder("a", photos) + "," + folder("b", gone));
   EXPECT_THAT(both, HasSubstr(R"("materials":[{"id":"a")"));

@@ -162,8 +162,8 @@ TEST_F(StrangersProjects, LeadNobodyToTheUsersFilesByLinks) {
          });
        }},
   };
-  const auto before = files();
   for (const auto& [name, set] : kTraps) {
+    const auto before = files();
     const ProjectPaths paths = copy_in();
     set(paths);
     use(paths);
