@@ -4,6 +4,7 @@
 #include "commands/commands.h"
 #include "engines/graphics_cards/gpu_selection.h"
 #include "pipeline/publication/test_source.h"
+#include "pipeline/reshoot/source/inspection.h"
 #include "pipeline/stages/scripted_captures.h"
 #include "project/app_settings.h"
 #include "project/folders.h"
@@ -218,6 +219,43 @@ TEST_F(Choices, OfAnOrderReachTheEngines) {
          .in_window = [&](Value&, Value& capture) { capture.set("imageMatchingStrategy", order); },
          .options = {"--image-order", order},
          .expected = {"\n" + order + "_matcher "}});
+}
+
+// Of a finished model that captures are added to.
+TEST_F(Choices, OfAModelsConditionReachTheEngines) {
+  const pipeline::TestSource finished(folder);
+  const std::string project = finished.paths.id.text();
+  Names names = {picture(0, 0), picture(0, 1)};
+  for (int i = 0; i < 3; ++i) names.push_back(picture(0, i, 1));
+  colmap_knows(names);
+  mapper_makes(1, names);
+  const auto inspection = *pipeline::inspect_reshoot_source_project(finished.paths.id, {});
+  const struct {
+    std::string condition;
+    bool model_stays;
+  } cases[] = {{"good", true}, {"appearance", true}, {"unsure", true}, {"geometry", false}};
+  for (const auto& [condition, model_stays] : cases) {
+    Choice choice{.name = condition,
+                  .in_window =
+                      [&](Value& request, Value& capture) {
+                        capture.set("cameraRelation", "unsure");
+                        request.set("sourceProjectId", project);
+                        const json::Array identities = {*capture.find("identity")};
+                        request.set(
+                            "reshootOptions",
+                            json::Object{{"condition", condition},
+                                         {"allowFallback", false},
+                                         {"sourceIdentity", inspection.source_identity},
+                                         {"inputIdentity", *json::compact_text(Value(identities))},
+                                         {"projection", name_of(inspection.projection)}});
+                        request.set("generationPolicy", json::Object{{"autoRetryEnabled", false}});
+                      },
+                  .options = {"--source-project", project, "--model-condition", condition,
+                              "--camera-relation", "unsure", "--auto-retry", "false"}};
+    choice.expected = {"\nmapper "};
+    (model_stays ? choice.expected : choice.unwanted).push_back("--Mapper.fix_existing_frames 1 ");
+    expect(choice);
+  }
 }
 
 }  // namespace
