@@ -18,7 +18,7 @@ struct ArtifactFile {
   ArtifactFileType file_type = ArtifactFileType::kRegularFile;
   uint64_t file_size = 0;
   std::optional<__int128> modified_nanos;  // since 1970; absent for older files
-  std::optional<std::string> sha256;       // absent where size and time are enough
+  std::optional<std::string> sha256;       // earlier versions kept none of pictures
 
   bool operator==(const ArtifactFile&) const = default;
   static const json::Type& json();
