@@ -16,7 +16,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// "DiscreteGpu(1)", the second of its kind.
+// "DiscreteGpu(256)".
 struct Wish {
   std::string kind;
   uint32_t number = 0;
@@ -70,11 +70,20 @@ std::string_view kind_of(const card::Card& card) {
   }
 }
 
+// Its place on the bus: one card more or less, or one that gives no answer, changes nothing. 0 is
+// the processor, and the driver that computes on it.
+uint32_t number_of(const card::Card& card) {
+  const auto& [type, next, domain, bus, device, function] = card.place;
+  if (card.is_software()) return 0;
+  return card.has_place ? domain << 16 | bus << 8 | device << 3 | function : card.number + 1;
+}
+
 Adapter describe(const card::Card& card) {
   const auto& place = card.place;
   return {.card = card.number,
           .name = plain(card.properties.deviceName),
           .kind = std::string(kind_of(card)),
+          .number = number_of(card),
           .pci_bus_id = card.has_place
                             ? fmt::format("{:04x}:{:02x}:{:02x}.{:x}", place.pciDomain,
                                           place.pciBus, place.pciDevice, place.pciFunction)
@@ -83,7 +92,8 @@ Adapter describe(const card::Card& card) {
           .driver_info = plain(card.driver.driverInfo),
           .vendor = card.properties.vendorID,
           .device = card.properties.deviceID,
-          .free_memory = card.free_memory};
+          .memory = card.has_own_memory() ? card.memory : 0,
+          .is_slow = card.is_slow};
 }
 
 Adapter processor() {
@@ -91,8 +101,7 @@ Adapter processor() {
       .name = plain(value_in("/proc/cpuinfo", "model name")),
       .kind = "IntegratedGpu",
       .driver = "cpu",
-      .driver_info = fmt::format("{} threads", std::max(1u, std::thread::hardware_concurrency())),
-      .free_memory = free_memory()};
+      .driver_info = fmt::format("{} threads", std::max(1u, std::thread::hardware_concurrency()))};
   if (adapter.name.empty()) adapter.name = "CPU";
   return adapter;
 }
@@ -100,10 +109,11 @@ Adapter processor() {
 }  // namespace
 
 std::string Adapter::info() const {
+  const std::string own = memory ? fmt::format("memory_mib: {}, ", memory >> 20) : "";
   return fmt::format(
-      "AdapterInfo {{ name: \"{}\", vendor: {}, device: {}, device_type: {}, "
+      "AdapterInfo {{ name: \"{}\", vendor: {}, device: {}, device_type: {}, number: {}, {}"
       "device_pci_bus_id: \"{}\", driver: \"{}\", driver_info: \"{}\", backend: {} }}",
-      name, vendor, device, kind, pci_bus_id, driver, driver_info, backend());
+      name, vendor, device, kind, number, own, pci_bus_id, driver, driver_info, backend());
 }
 
 Adapters find_adapters() {
@@ -117,18 +127,18 @@ Adapters find_adapters() {
                     plain(card), plain(driver), reason));
   }
   for (const card::Card& card : cards.trusted) adapters.all.push_back(describe(card));
+  adapters.all.push_back(processor());
   // By kind, and otherwise as the driver has them.
   std::ranges::stable_sort(adapters.all, {}, [](const Adapter& adapter) {
-    return std::pair(adapter.kind != "DiscreteGpu", adapter.kind != "IntegratedGpu");
+    return std::tuple(adapter.is_slow, !adapter.card, adapter.kind != "DiscreteGpu",
+                      adapter.kind != "IntegratedGpu");
   });
-  adapters.all.push_back(processor());
 
-  uint32_t number = 0;
-  for (const Adapter& adapter : adapters.all) {
-    if (wish && (adapter.kind != wish->kind || number++ != wish->number)) continue;
-    adapters.wanted = adapter;
-    break;
-  }
+  const auto is_wanted = [&](const Adapter& adapter) {
+    return !wish || (adapter.kind == wish->kind && adapter.number == wish->number);
+  };
+  const auto wanted = std::ranges::find_if(adapters.all, is_wanted);
+  if (wanted != adapters.all.end()) adapters.wanted = *wanted;
   return adapters;
 }
 

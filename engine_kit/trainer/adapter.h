@@ -12,9 +12,11 @@ namespace trainer {
 struct Adapter {
   std::optional<uint32_t> card;  // its number for card::Device; none is the processor
   std::string name, kind;
+  uint32_t number = 0;  // callers name it by kind and number, whatever else this machine has
   std::string pci_bus_id, driver, driver_info;
   uint32_t vendor = 0, device = 0;
-  uint64_t free_memory = 0;  // bytes
+  uint64_t memory = 0;   // bytes of its own
+  bool is_slow = false;  // slower than the processor
 
   std::string backend() const { return card ? "Vulkan" : "Cpu"; }
   // As callers read it.
@@ -22,7 +24,7 @@ struct Adapter {
 };
 
 struct Adapters {
-  std::vector<Adapter> all;  // the best first
+  std::vector<Adapter> all;  // the fastest first
   // The one that the environment asks for, or the best where it asks for none.
   std::optional<Adapter> wanted;
   std::vector<std::string> refused;  // cards that can't be used and why, as callers read it

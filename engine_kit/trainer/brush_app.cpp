@@ -60,10 +60,27 @@ Pixels side_by_side(const Picture& photo, const Image& rendered) {
   return pixels;
 }
 
+// How many of so many splats there is memory for. There are other programs too.
+uint64_t room_for_splats(uint64_t wanted, card::Device* device) {
+  constexpr uint64_t kOnProcessor = 1024;  // bytes for each, with its gradients, moments and pixels
+  if (!device) return std::min(wanted, free_memory() / 2 / kOnProcessor);
+  const card::Card& card = device->card();
+  const uint64_t most =
+      card.has_own_memory() ? card.memory / 8 * 7 : std::min(card.memory, free_memory() / 2);
+  return card::obtainable_memory(*device, std::min(wanted * card::kBytesPerSplat, most)) /
+         card::kBytesPerSplat;
+}
+
 class Run {
  public:
   // On this card, or without one on the processor.
-  Run(const Options& options, std::optional<uint32_t> card) : options_(options), card_(card) {}
+  Run(Options options, std::unique_ptr<card::Device> device)
+      : options_(std::move(options)), device_(std::move(device)) {
+    const uint64_t wanted = options_.max_splats;
+    options_.max_splats = room_for_splats(wanted, device_.get());
+    if (options_.max_splats < wanted) wanted_splats_ = wanted;
+    options_.picture_memory = std::min(options_.picture_memory, free_memory() / 4);
+  }
 
   Result<> run() {
     // None around it: a project that was moved away must not begin again in its old place.
@@ -91,8 +108,8 @@ class Run {
     return options_.alpha_mode == "masked" ? Alpha::kMasked : Alpha::kTransparent;
   }
 
-  Result<std::unique_ptr<Backend>> open_backend(const Model& model) const {
-    if (card_) return card::CardBackend::open(*card_, model, views_.size());
+  Result<std::unique_ptr<Backend>> open_backend(const Model& model) {
+    if (device_) return card::CardBackend::open(std::move(device_), model, views_.size());
     return std::make_unique<Processor>(model, views_.size());
   }
 
@@ -137,6 +154,10 @@ class Run {
       if (step % options_.refine_every == 0) {
         TRY(trainer.refine());
         say("Refine iter {}, {} splats", step, trainer.splats());
+        if (wanted_splats_ && trainer.splats() >= options_.max_splats) {
+          say("Model limited by memory: {} of {} splats", trainer.splats(), *wanted_splats_);
+          wanted_splats_.reset();
+        }
       }
       const bool last = step == options_.total_steps;
       if (last || seconds_since(last_line) > 2) {
@@ -199,14 +220,16 @@ class Run {
     return {};
   }
 
-  const Options& options_;
-  const std::optional<uint32_t> card_;
+  Options options_;
+  std::unique_ptr<card::Device> device_;   // until the training has it
+  std::optional<uint64_t> wanted_splats_;  // where there is too little memory for them
   std::vector<View> views_, test_views_;
 };
 
 int main(int argc, char** argv) {
   Options options;
   if (const auto status = parse_options(argc, argv, options)) return *status;
+  say("GPU initialization started");
   const Adapters adapters = find_adapters();
   for (const std::string& card : adapters.refused) say("Not used: {}", card);
   if (!adapters.wanted) {
@@ -216,14 +239,19 @@ int main(int argc, char** argv) {
     return 1;
   }
   const Adapter& adapter = *adapters.wanted;
-  say("GPU initialization started");
   say("Created wgpu compute server on device {}", adapter.info());
+  std::unique_ptr<card::Device> device;
+  if (adapter.card) {
+    auto opened = card::Device::open(*adapter.card);
+    if (!opened) {
+      fmt::print(stderr, "GPU initialization failed: {}\n", opened.error().detail());
+      return 1;
+    }
+    device = *std::move(opened);
+  }
   say("GPU initialization completed: backend={} device={} type={} driver_info={}",
       adapter.backend(), adapter.name, adapter.kind, adapter.driver_info);
-  // There are other programs too.
-  options.max_splats = std::min(options.max_splats, adapter.free_memory / 2 / kBytesPerSplat);
-  options.picture_memory = std::min(options.picture_memory, free_memory() / 4);
-  Run run(options, adapter.card);
+  Run run(options, std::move(device));
   const auto result = run.run();
   if (!result) {
     fmt::print(stderr, "{}\n", result.error().detail());

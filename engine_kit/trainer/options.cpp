@@ -8,7 +8,7 @@ std::optional<int> parse_options(int argc, char** argv, Options& o) {
   CLI::App app(
       "Trains a Gaussian-splat model from photos whose cameras are known: on the best graphics "
       "card, "
-      "or on the one that CUBECL_WGPU_DEFAULT_DEVICE names, such as DiscreteGpu(0).",
+      "or on the one that CUBECL_WGPU_DEFAULT_DEVICE names, such as DiscreteGpu(256).",
       "brush_app");
   app.set_version_flag("--version", "brush-cli 1.0.0");
   app.option_defaults()->always_capture_default()->multi_option_policy(

@@ -13,8 +13,6 @@ namespace trainer {
 
 // The first part of the training, which finds the coarse shape.
 constexpr double kCoarseShare = 0.3;
-// With its gradients, moments and pixels.
-constexpr uint64_t kBytesPerSplat = 1024;
 
 class Trainer {
  public:

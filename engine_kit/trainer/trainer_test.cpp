@@ -479,23 +479,84 @@ TEST_F(Program, ListsItsAdapters) {
       << "one trial is enough";
 }
 
-TEST_F(Program, DoesWithoutADriverThatBreaks) {
-  const Path layer = std::filesystem::canonical("/proc/self/exe").parent_path();
-  setenv("VK_LAYER_PATH", (layer / "../broken_driver").c_str(), 1);
-  setenv("VK_INSTANCE_LAYERS", "VK_LAYER_broken_driver", 1);
-  setenv("BROKEN_DRIVER", (folder / "fault").c_str(), 1);
-  std::ofstream(folder / "fault") << "crash";
-  EXPECT_THAT(ask_program("Cpu(1)"),
-              testing::ContainsRegex("reason: DriverCrashed }\n" + lists + processor));
-  // One that can't do its work, or is still at it, is tried again the next time.
-  for (const char* fault : {"late", "lost 3"}) {
-    std::ofstream(folder / "fault") << fault;
-    EXPECT_THAT(
-        ask_program("Cpu(1)"),
-        testing::ContainsRegex("name: \"llvmpipe.*reason: DriverFailed }\n" + lists + processor));
+// What happens on a card whose driver breaks: see broken_driver/.
+class BrokenCard : public TrainingTest {
+ protected:
+  BrokenCard() {
+    const Path driver = std::filesystem::canonical("/proc/self/exe").parent_path().parent_path();
+    set("VK_LAYER_PATH", driver / "broken_driver");
+    set("VK_INSTANCE_LAYERS", "VK_LAYER_broken_driver");
+    set("BROKEN_DRIVER", folder_ / "fault");
+    set("XDG_DATA_HOME", folder_);
   }
-  EXPECT_THAT(ask_program("Cpu(1)"), testing::ContainsRegex(lists + software));
-  for (const char* name : {"VK_LAYER_PATH", "VK_INSTANCE_LAYERS", "BROKEN_DRIVER"}) unsetenv(name);
+  ~BrokenCard() override {
+    for (const char* name : names_) unsetenv(name);
+  }
+  void set(const char* name, const Path& value) {
+    setenv(name, value.c_str(), 1);
+    names_.push_back(name);
+  }
+  void breaks(const char* fault) const { std::ofstream(folder_ / "fault") << fault; }
+
+ private:
+  std::vector<const char*> names_;
+};
+
+TEST_F(BrokenCard, IsLeftOut) {
+  const std::string processor = "adapters \\[AdapterInfo [^}]*IntegratedGpu, number: 0, [^}]*}]";
+  breaks("crash");
+  EXPECT_THAT(ask_program("Cpu(1)"),
+              testing::ContainsRegex("reason: DriverCrashed }\nNo such adapter.*" + processor));
+  // One that can't do its work, or is still at it, is tried again the next time.
+  for (const auto& [fault, reason] : {std::pair{"late", "DriverFailed"},
+                                      {"lost 3", "DriverFailed"},
+                                      {"closed", "DriverFailed"},
+                                      {"full", "MemoryFull"}}) {
+    breaks(fault);
+    EXPECT_THAT(ask_program("Cpu(1)"),
+                testing::ContainsRegex(fmt::format(
+                    "name: \"llvmpipe.*reason: {} }}\nNo such adapter.*{}", reason, processor)));
+  }
+  std::filesystem::remove(folder_ / "fault");
+  EXPECT_THAT(ask_program("Cpu(1)"), HasSubstr("adapters [AdapterInfo { name: \"llvmpipe"));
+}
+
+TEST_F(BrokenCard, ThatIsSlowIsTheLastChoice) {
+  set("BROKEN_DRIVER_CARD", "1");
+  const std::string card = "AdapterInfo . name: \"Test card\", [^}]*DiscreteGpu, number: 1, [^}]*}";
+  breaks("slow");
+  for (const char* time : {"tried", "remembered"}) {
+    EXPECT_THAT(ask_program("DiscreteGpu(2)"), testing::ContainsRegex(", " + card + "]")) << time;
+    std::filesystem::remove(folder_ / "fault");
+  }
+  std::filesystem::remove_all(folder_ / "Merivon");
+  EXPECT_THAT(ask_program("DiscreteGpu(2)"), testing::ContainsRegex("\\[" + card + ", "));
+}
+
+TEST_F(BrokenCard, EndsATrainingAtOnceOrMakesASmallerModel) {
+  set("CUBECL_WGPU_DEFAULT_DEVICE", "Cpu(0)");
+  const char* const training =
+      "--total-train-iters 200 --refine-every 20 --max-splats 100 --growth-grad-threshold 0";
+  const Output whole = run(training);
+  EXPECT_EQ(whole.status, 0) << whole.text;
+  EXPECT_THAT(whole.text, testing::Not(HasSubstr("limited")));
+
+  breaks("little 57");
+  const Output smaller = run(training);
+  EXPECT_EQ(smaller.status, 0) << smaller.text;
+  EXPECT_THAT(smaller.text, HasSubstr("\nModel limited by memory: 87 of 100 splats\n"));
+
+  breaks("closed");
+  const Output closed = run(training);
+  EXPECT_EQ(closed.status, 1);
+  EXPECT_THAT(closed.text, HasSubstr("\nGPU initialization failed: vkCreateDevice failed"));
+  EXPECT_THAT(closed.text, testing::Not(HasSubstr("GPU initialization completed")));
+
+  breaks("cleared 100");
+  const Output cleared = run(training);
+  EXPECT_EQ(cleared.status, 1);
+  EXPECT_THAT(cleared.text, HasSubstr("device lost"));
+  EXPECT_THAT(cleared.text, testing::Not(HasSubstr("Export started")));
 }
 
 }  // namespace

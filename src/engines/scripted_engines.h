@@ -94,13 +94,12 @@ class ScriptedEngines : public testing::Test {
   void colmap(std::string_view banner, std::string_view options, std::string_view rest = "") {
     script(engines.colmap, fmt::format("echo '{}'\necho '{}'\n{}", banner, options, rest));
   }
-  void trainer(std::string_view version, std::string_view help) {
-    constexpr std::string_view adapters =
-        "echo 'adapters [AdapterInfo { name: \"Card A\", device_type: DiscreteGpu }]' >&2; exit "
-        "101";
-    script(engines.brush,
-           fmt::format("case $1 in --version) echo {};; torvane-gpu-*) {};; *) echo '{}';; esac",
-                       version, adapters, help));
+  void trainer(
+      std::string_view version, std::string_view help,
+      std::string_view adapters = "AdapterInfo { name: \"Card A\", device_type: DiscreteGpu }") {
+    script(engines.brush, fmt::format("case $1 in --version) echo {};; torvane-gpu-*) echo "
+                                      "'adapters [{}]' >&2; exit 101;; *) echo '{}';; esac",
+                                      version, adapters, help));
   }
 
   // Of the environment, until the test is over.

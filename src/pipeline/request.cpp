@@ -34,7 +34,7 @@ const MaterialInput* single_material(const GenerationInputs& inputs) {
 
 PipelineStateFile first_state(const GenerationRequest& request, const RunHardware& hardware) {
   PipelineStateFile state;
-  state.gpu_selection = request.gpu_selection;
+  state.gpu_selection = hardware.plan.selection;
   state.resolved_hardware = hardware.plan;
   state.configuration = presets::current_pipeline_config()->document;
   state.generation_policy = request.policy;
@@ -117,15 +117,16 @@ Result<project::ProjectPaths> prepare_generation_request(GenerationRequest reque
 Result<> prepare_next_run(const project::ProjectPaths& paths, const engines::EnginePaths& engines,
                           const std::optional<process::GpuSelection>& wanted,
                           const process::RunContext& run) {
-  const RunHardware hardware = TRY(resolve_gpu_selection(engines, wanted, LostCard::kReplace, run));
-  const auto selection = hardware.plan ? std::optional(hardware.plan->selection) : std::nullopt;
   PipelineStateFile state = TRY(load_pipeline_state(paths));
+  const auto& selection = wanted ? wanted : state.gpu_selection;
+  const auto [acceleration, plan] =
+      TRY(resolve_gpu_selection(engines, selection, LostCard::kReplace, run));
   if (state.inputs)
     if (const auto needed = needed_captures(paths, *state.inputs))
       TRY(authorize_run_inputs(*needed, run));
-  if (state.gpu_selection == selection && state.resolved_hardware == hardware.plan) return {};
-  state.gpu_selection = selection;
-  state.resolved_hardware = hardware.plan;
+  if (state.gpu_selection == plan.selection && state.resolved_hardware == plan) return {};
+  state.gpu_selection = plan.selection;
+  state.resolved_hardware = plan;
   return save_pipeline_state(paths, state);
 }
 

@@ -30,7 +30,8 @@ Result<project::ProjectPaths> prepare_generation_request(GenerationRequest reque
                                                          process::RunContext& run);
 
 // The same for a project that has run before: the machine may have changed meanwhile, or the user
-// has chosen another card. Where the wanted one is gone, the usual one takes its place.
+// has chosen another card; without one it is the same as before. Where the wanted one is gone, the
+// usual one takes its place.
 Result<> prepare_next_run(const project::ProjectPaths& paths, const engines::EnginePaths& engines,
                           const std::optional<process::GpuSelection>& wanted,
                           const process::RunContext& run);

@@ -70,8 +70,12 @@ TEST_F(Requests, AnotherCardCanBeChosenForTheNextRun) {
   // The project comes from another computer.
   ASSERT_TRUE(prepare_next_run(paths, engines, process::GpuSelection{"gpu-elsewhere"}, run));
   EXPECT_EQ(load_pipeline_state(paths)->gpu_selection, selection);
+  // Where nobody chooses again, nobody is asked again.
+  trainer("brush-cli 1.0.0", kTrainerHelp,
+          R"(AdapterInfo { name: "Card B", device_type: DiscreteGpu, number: 7 },
+             AdapterInfo { name: "Card A", device_type: DiscreteGpu, number: 0 })");
   ASSERT_TRUE(prepare_next_run(paths, engines, {}, run));
-  EXPECT_FALSE(load_pipeline_state(paths)->resolved_hardware);
+  EXPECT_EQ(load_pipeline_state(paths)->gpu_selection, selection);
 }
 
 // An agent may read captures in some folders only, and has to be told of one that is missed.

@@ -46,7 +46,7 @@ struct TrainerGpuDevice {
   std::string name;
   std::string vendor;  // "NVIDIA", "AMD", "Intel", "Apple" or "Other"
   BrushDeviceKind device_kind = BrushDeviceKind::kDiscreteGpu;
-  uint32_t adapter_index = 0;  // among the trainer's adapters of the same kind
+  uint32_t adapter_index = 0;  // by which the trainer knows it among those of its kind
   std::optional<uint64_t> total_memory_mb;
   std::optional<std::string> driver;
   bool colmap_compatible = false;
@@ -55,7 +55,7 @@ struct TrainerGpuDevice {
   SelectionConfidence selection_confidence = SelectionConfidence::kOrdered;
   bool duplicate_model = false;
 
-  // The trainer lists it after the cards.
+  // The trainer lists it after the cards that are faster.
   bool is_processor() const { return driver == "cpu"; }
   static const json::Type& json();
 };

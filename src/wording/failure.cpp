@@ -59,7 +59,7 @@ const std::vector<Explanation>& explanations() {
        "还没有查看要添加素材的项目",
        "请重新查看素材，然后再次添加。",
        {kLookAgain}},
-      {{kSeveralCards}, "有多块显卡可以训练", "", {kOtherCard}},
+      {{kSeveralCards}, "有多块显卡可以训练", "请选择一块。", {kOtherCard}},
 
       // Files and disks
       {{kDamagedRecords},
@@ -240,11 +240,11 @@ const std::vector<Explanation>& explanations() {
        {kOtherCard, kShowLog}},
       {{kBrushDeviceLost},
        "显卡在训练时断开了连接",
-       "请再试一次。如果再次发生，请更新显卡驱动或选择另一块显卡。",
+       "请再试一次。如果再次发生，请重新启动电脑或更新显卡驱动，或者选择另一块显卡或处理器。",
        {kContinue, kOtherCard, kSendReport}},
       {{kBrushGpu},
        "显卡无法完成训练",
-       "请再试一次。如果再次发生，请更新显卡驱动或选择另一块显卡。",
+       "请再试一次。如果再次发生，请重新启动电脑或更新显卡驱动，或者选择另一块显卡或处理器。",
        {kContinue, kOtherCard, kSendReport}},
       {{kBrushDataset},
        "无法完整读取训练图片",

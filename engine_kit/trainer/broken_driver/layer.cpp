@@ -2,11 +2,17 @@
 // a file that says how:
 //
 //   crash, hang    when a program looks for cards
+//   closed         the card is there, but can't be opened
+//   full           the card's memory is full
+//   little N       it says that it has N kB
 //   late           all work takes longer than anybody waits
+//   slow           the card's clock says that everything takes an hour
 //   memory N       the card's memory is full at the Nth piece of work
 //   lost N         the card is gone then
+//   cleared N      its memory is empty then, as after a sleep
 //
-// The last two happen once: they remove the file.
+// The last three happen once: they remove the file. With BROKEN_DRIVER_CARD the driver that
+// computes on the processor passes for a graphics card, and for a fast one unless it is slow.
 #include <unistd.h>
 #include <vulkan/vk_layer.h>
 #include <vulkan/vulkan.h>
@@ -14,7 +20,9 @@
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <fstream>
+#include <map>
 #include <string>
 #include <string_view>
 
@@ -33,14 +41,76 @@ Fault read_fault() {
 
 PFN_vkGetInstanceProcAddr find_for_instance = nullptr;  // in the next layer, or the driver
 PFN_vkGetDeviceProcAddr find_for_device = nullptr;
-PFN_vkQueueSubmit submit = nullptr;
-PFN_vkWaitForFences wait_for_fences = nullptr;
+VkDevice this_device = nullptr;
+// Of the next layer; later the loader would give our own.
+PFN_vkGetPhysicalDeviceProperties get_properties = nullptr;
+PFN_vkGetPhysicalDeviceProperties2 get_all_properties = nullptr;
+PFN_vkGetPhysicalDeviceMemoryProperties2 get_memory = nullptr;
+
+template <class Function>
+Function next(const char* name) {
+  return reinterpret_cast<Function>(find_for_device(this_device, name));
+}
+
+const bool passes_for_card = std::getenv("BROKEN_DRIVER_CARD");
+
+void show_as_card(VkPhysicalDeviceProperties& properties) {
+  if (!passes_for_card) return;
+  properties.deviceType = VK_PHYSICAL_DEVICE_TYPE_DISCRETE_GPU;
+  std::strcpy(properties.deviceName, "Test card");
+}
+void describe(VkPhysicalDevice card, VkPhysicalDeviceProperties* properties) {
+  get_properties(card, properties);
+  show_as_card(*properties);
+}
+void describe_all(VkPhysicalDevice card, VkPhysicalDeviceProperties2* properties) {
+  get_all_properties(card, properties);
+  show_as_card(properties->properties);
+}
+
+void describe_memory(VkPhysicalDevice card, VkPhysicalDeviceMemoryProperties2* memory) {
+  get_memory(card, memory);
+  const Fault fault = read_fault();
+  if (fault.kind == "little")
+    memory->memoryProperties.memoryHeaps[0].size = VkDeviceSize(fault.work) * 1000;
+}
+
+std::map<VkDeviceMemory, VkDeviceSize> allocated;
+
+VkResult allocate(VkDevice device, const VkMemoryAllocateInfo* info,
+                  const VkAllocationCallbacks* callbacks, VkDeviceMemory* memory) {
+  if (read_fault().kind == "full") return VK_ERROR_OUT_OF_DEVICE_MEMORY;
+  const VkResult result =
+      next<PFN_vkAllocateMemory>("vkAllocateMemory")(device, info, callbacks, memory);
+  if (result == VK_SUCCESS) allocated[*memory] = info->allocationSize;
+  return result;
+}
+void free_memory(VkDevice device, VkDeviceMemory memory, const VkAllocationCallbacks* callbacks) {
+  allocated.erase(memory);
+  next<PFN_vkFreeMemory>("vkFreeMemory")(device, memory, callbacks);
+}
+
+// This driver's memory is the processor's.
+void clear_memory() {
+  next<PFN_vkDeviceWaitIdle>("vkDeviceWaitIdle")(this_device);
+  for (const auto& [memory, size] : allocated) {
+    void* bytes = nullptr;
+    next<PFN_vkMapMemory>("vkMapMemory")(this_device, memory, 0, VK_WHOLE_SIZE, 0, &bytes);
+    std::memset(bytes, 0, size);
+  }
+}
 
 VkResult submit_or_fail(VkQueue queue, uint32_t count, const VkSubmitInfo* work, VkFence fence) {
+  const auto submit = next<PFN_vkQueueSubmit>("vkQueueSubmit");
   static const Fault fault = read_fault();
   static std::atomic<int> done = 0;
-  if (fault.work == 0 || ++done != fault.work) return submit(queue, count, work, fence);
+  if (fault.work == 0 || fault.kind == "little" || ++done != fault.work)
+    return submit(queue, count, work, fence);
   std::remove(std::getenv("BROKEN_DRIVER"));
+  if (fault.kind == "cleared") {
+    clear_memory();
+    return submit(queue, count, work, fence);
+  }
   // The card's memory is meant: some drivers say it like this.
   return fault.kind == "lost" ? VK_ERROR_DEVICE_LOST : VK_ERROR_OUT_OF_HOST_MEMORY;
 }
@@ -48,7 +118,19 @@ VkResult submit_or_fail(VkQueue queue, uint32_t count, const VkSubmitInfo* work,
 VkResult wait_or_fail(VkDevice device, uint32_t count, const VkFence* fences, VkBool32 all,
                       uint64_t limit) {
   static const bool late = read_fault().kind == "late";
-  return late ? VK_TIMEOUT : wait_for_fences(device, count, fences, all, limit);
+  return late ? VK_TIMEOUT
+              : next<PFN_vkWaitForFences>("vkWaitForFences")(device, count, fences, all, limit);
+}
+
+VkResult read_clock(VkDevice device, VkQueryPool pool, uint32_t first, uint32_t count, size_t bytes,
+                    void* data, VkDeviceSize stride, VkQueryResultFlags flags) {
+  const VkResult result = next<PFN_vkGetQueryPoolResults>("vkGetQueryPoolResults")(
+      device, pool, first, count, bytes, data, stride, flags);
+  constexpr uint64_t kHour = 3'600'000'000'000;
+  auto* times = static_cast<uint64_t*>(data);
+  const bool slow = read_fault().kind == "slow";
+  if ((slow || passes_for_card) && count == 2) times[1] = times[0] + (slow ? kHour : 1);
+  return result;
 }
 
 // The link to the next layer among what the loader hands over.
@@ -72,11 +154,21 @@ VkResult create_instance(const VkInstanceCreateInfo* info, const VkAllocationCal
   link.u.pLayerInfo = link.u.pLayerInfo->pNext;
   const auto create =
       reinterpret_cast<PFN_vkCreateInstance>(find_for_instance(nullptr, "vkCreateInstance"));
-  return create(info, memory, instance);
+  const VkResult result = create(info, memory, instance);
+  if (result != VK_SUCCESS) return result;
+  const auto find = [&](auto& function, const char* name) {
+    function = reinterpret_cast<std::remove_reference_t<decltype(function)>>(
+        find_for_instance(*instance, name));
+  };
+  find(get_properties, "vkGetPhysicalDeviceProperties");
+  find(get_all_properties, "vkGetPhysicalDeviceProperties2");
+  find(get_memory, "vkGetPhysicalDeviceMemoryProperties2");
+  return VK_SUCCESS;
 }
 
 VkResult create_device(VkPhysicalDevice card, const VkDeviceCreateInfo* info,
                        const VkAllocationCallbacks* memory, VkDevice* device) {
+  if (read_fault().kind == "closed") return VK_ERROR_INITIALIZATION_FAILED;
   auto& link =
       find_link<VkLayerDeviceCreateInfo>(info->pNext, VK_STRUCTURE_TYPE_LOADER_DEVICE_CREATE_INFO);
   const auto find = link.u.pLayerInfo->pfnNextGetInstanceProcAddr;
@@ -84,11 +176,7 @@ VkResult create_device(VkPhysicalDevice card, const VkDeviceCreateInfo* info,
   link.u.pLayerInfo = link.u.pLayerInfo->pNext;
   const auto create = reinterpret_cast<PFN_vkCreateDevice>(find(nullptr, "vkCreateDevice"));
   const VkResult result = create(card, info, memory, device);
-  if (result == VK_SUCCESS) {
-    submit = reinterpret_cast<PFN_vkQueueSubmit>(find_for_device(*device, "vkQueueSubmit"));
-    wait_for_fences =
-        reinterpret_cast<PFN_vkWaitForFences>(find_for_device(*device, "vkWaitForFences"));
-  }
+  if (result == VK_SUCCESS) this_device = *device;
   return result;
 }
 
@@ -111,6 +199,12 @@ PFN_vkVoidFunction find_ours(std::string_view name) {
   if (name == "vkCreateDevice") return given(create_device);
   if (name == "vkQueueSubmit") return given(submit_or_fail);
   if (name == "vkWaitForFences") return given(wait_or_fail);
+  if (name == "vkGetPhysicalDeviceProperties") return given(describe);
+  if (name == "vkGetPhysicalDeviceProperties2") return given(describe_all);
+  if (name == "vkGetPhysicalDeviceMemoryProperties2") return given(describe_memory);
+  if (name == "vkAllocateMemory") return given(allocate);
+  if (name == "vkFreeMemory") return given(free_memory);
+  if (name == "vkGetQueryPoolResults") return given(read_clock);
   return nullptr;
 }
 

@@ -4,10 +4,17 @@
 #include "trainer/card/photo.h"
 
 namespace trainer::card {
+namespace {
 
-Result<std::unique_ptr<CardBackend>> CardBackend::open(uint32_t card, const Model& model,
-                                                       size_t photos) {
-  auto device = TRY(Device::open(card));
+// Some cards come back from a sleep like this.
+std::unexpected<torvane::Error> lost_memory() {
+  return torvane::fail("No splat is left: the graphics card has lost its memory (device lost)");
+}
+
+}  // namespace
+
+Result<std::unique_ptr<CardBackend>> CardBackend::open(std::unique_ptr<Device> device,
+                                                       const Model& model, size_t photos) {
   auto list = TRY(KernelList::open(*device));
   std::unique_ptr<CardBackend> backend(
       new CardBackend(std::move(device), std::move(list), model.size(), photos));
@@ -91,7 +98,9 @@ Result<float> CardBackend::step(const Step& step) {
 
 Result<std::vector<float>> CardBackend::pulls() {
   TRY(settle(0));
-  return refining_.pulls(model_, splats_, learning_.pulls);
+  auto pulls = TRY(refining_.pulls(model_, splats_, learning_.pulls));
+  if (std::ranges::all_of(pulls, [](float pull) { return pull < 0; })) return lost_memory();
+  return pulls;
 }
 
 Result<> CardBackend::refine(const Refinement& refinement) {
@@ -111,6 +120,7 @@ Result<Model> CardBackend::model() {
   TRY(settle(0));
   Model model(splats_);
   TRY(model_.read(model));
+  if (std::ranges::none_of(model, is_sound)) return lost_memory();
   return model;
 }
 

@@ -10,10 +10,13 @@
 
 namespace trainer::card {
 
+// With its moments, and with the two tiles on which a splat is seen on average.
+constexpr uint64_t kBytesPerSplat = 650;
+
 class CardBackend : public Backend {
  public:
-  static Result<std::unique_ptr<CardBackend>> open(uint32_t card, const Model& model,
-                                                   size_t photos);
+  static Result<std::unique_ptr<CardBackend>> open(std::unique_ptr<Device> device,
+                                                   const Model& model, size_t photos);
 
   Result<float> step(const Step& step) override;
   Result<std::vector<float>> pulls() override;

@@ -15,7 +15,7 @@ TEST(CardBackend, TrainsAsTheProcessor) {
   const Camera camera = camera_of(100, 75);
   Renderer renderer;
   const Picture photo = photo_of(renderer.render(some_splats(400), camera, 0));
-  const auto card = TestCard::must(CardBackend::open(TestCard::number(), model, 1));
+  const auto card = TestCard::must(CardBackend::open(TestCard::open(), model, 1));
   Processor processor(model, 1);
   Splat rates;
   std::fill_n(values(rates), kSplatFloats, 0.003f);

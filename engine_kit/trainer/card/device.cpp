@@ -68,27 +68,24 @@ Card describe(uint32_t number, VkPhysicalDevice handle) {
   VkPhysicalDeviceProperties2 properties{.sType = VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_PROPERTIES_2};
   VkPhysicalDeviceMemoryProperties2 memory{
       .sType = VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_MEMORY_PROPERTIES_2};
-  VkPhysicalDeviceMemoryBudgetPropertiesEXT budget{
-      .sType = VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_MEMORY_BUDGET_PROPERTIES_EXT};
   card.driver.sType = VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_DRIVER_PROPERTIES;
   card.place.sType = VK_STRUCTURE_TYPE_PHYSICAL_DEVICE_PCI_BUS_INFO_PROPERTIES_EXT;
   // Not every driver knows them.
   const auto extensions = extensions_of(handle);
-  const auto ask = [&](const char* extension, auto& all, auto& more) {
+  const auto ask = [&](const char* extension, auto& more) {
     if (std::ranges::find(extensions, extension) == extensions.end()) return false;
-    more.pNext = std::exchange(all.pNext, &more);
+    more.pNext = std::exchange(properties.pNext, &more);
     return true;
   };
-  ask(VK_KHR_DRIVER_PROPERTIES_EXTENSION_NAME, properties, card.driver);
-  card.has_place = ask(VK_EXT_PCI_BUS_INFO_EXTENSION_NAME, properties, card.place);
-  const bool has_budget = ask(VK_EXT_MEMORY_BUDGET_EXTENSION_NAME, memory, budget);
+  ask(VK_KHR_DRIVER_PROPERTIES_EXTENSION_NAME, card.driver);
+  card.has_place = ask(VK_EXT_PCI_BUS_INFO_EXTENSION_NAME, card.place);
   vkGetPhysicalDeviceProperties2(handle, &properties);
   vkGetPhysicalDeviceMemoryProperties2(handle, &memory);
   card.properties = properties.properties;
   for (uint32_t i = 0; i < memory.memoryProperties.memoryHeapCount; ++i) {
     const VkMemoryHeap& heap = memory.memoryProperties.memoryHeaps[i];
     if (heap.flags & VK_MEMORY_HEAP_DEVICE_LOCAL_BIT)
-      card.free_memory = std::max(card.free_memory, has_budget ? budget.heapBudget[i] : heap.size);
+      card.memory = std::max(card.memory, heap.size);
   }
   return card;
 }
@@ -116,7 +113,12 @@ Result<> check(VkResult result, std::string_view tried) {
                                  ? "VK_ERROR_OUT_OF_DEVICE_MEMORY"
                              : result == VK_ERROR_DEVICE_LOST ? "VK_ERROR_DEVICE_LOST"
                                                               : fmt::format("{}", int(result));
-  return torvane::fail(fmt::format("{} failed: {}", tried, answer));
+  return std::unexpected(torvane::Error::message(fmt::format("{} failed: {}", tried, answer))
+                             .with_context("vulkan=" + answer));
+}
+
+bool is_memory_full(const torvane::Error& error) {
+  return error.context_value("vulkan") == "VK_ERROR_OUT_OF_DEVICE_MEMORY";
 }
 
 Result<std::unique_ptr<Device>> Device::open(uint32_t number) {

@@ -22,8 +22,12 @@ struct Card {
   VkPhysicalDeviceDriverProperties driver{};
   VkPhysicalDevicePCIBusInfoPropertiesEXT place{};
   bool has_place = false;
-  uint64_t free_memory = 0;  // bytes of its own
+  uint64_t memory = 0;   // bytes, whoever uses them at the moment
+  bool is_slow = false;  // a step takes it longer than the processor
 
+  bool has_own_memory() const {
+    return properties.deviceType == VK_PHYSICAL_DEVICE_TYPE_DISCRETE_GPU;
+  }
   bool is_software() const { return properties.deviceType == VK_PHYSICAL_DEVICE_TYPE_CPU; }
 };
 // Only those that can compute what the trainer needs.
@@ -32,6 +36,8 @@ std::vector<Card> find_cards();
 // What Vulkan answered, as the failure of what was tried. It names the two that people and callers
 // know: VK_ERROR_OUT_OF_DEVICE_MEMORY and VK_ERROR_DEVICE_LOST.
 Result<> check(VkResult result, std::string_view tried);
+// Whether it was the first of these.
+bool is_memory_full(const torvane::Error& error);
 
 // A card that is open for computing. One thread uses it.
 class Device {

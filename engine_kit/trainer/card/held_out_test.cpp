@@ -59,7 +59,7 @@ TEST(HeldOutPhotos, LookAsGoodAsAfterTrainingOnTheProcessor) {
   };
   const double expected = quality(std::make_unique<Processor>(first.splats, kViews));
   const double ours =
-      quality(TestCard::must(CardBackend::open(TestCard::number(), first.splats, kViews)));
+      quality(TestCard::must(CardBackend::open(TestCard::open(), first.splats, kViews)));
   EXPECT_GT(expected, 20);
   EXPECT_NEAR(ours, expected, 0.3);
 }

@@ -112,6 +112,7 @@ Result<> KernelList::wait_for(Submission& s) {
       times[0] <= times[1]) {  // some clocks begin anew each hour
     const double seconds =
         double(times[1] - times[0]) * double(device_.limits().timestampPeriod) * 1e-9;
+    seconds_ += seconds;
     // The desktop doesn't wait for a driver that needs no card.
     if (s.long_groups > 0 && !device_.card().is_software()) pace_.learn(s.long_groups, seconds);
   }

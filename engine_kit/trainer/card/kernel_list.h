@@ -95,6 +95,8 @@ class KernelList {
   // All that was handed over so far has this number, or a lower one.
   uint64_t submitted() const { return submitted_; }
   Result<> wait_for(uint64_t submitted);
+  // What has ended took the card so long; 0 where it has no clock.
+  double seconds() const { return seconds_; }
 
  private:
   struct Kernel {
@@ -133,6 +135,7 @@ class KernelList {
   bool recording_ = false;
   Result<> state_;  // the first failure
   uint64_t submitted_ = 0;
+  double seconds_ = 0;
   Pace pace_;
 };
 

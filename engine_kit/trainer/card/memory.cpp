@@ -7,7 +7,7 @@
 namespace trainer::card {
 namespace {
 
-constexpr uint64_t kPiece = 32 << 20;  // so much is copied at once
+constexpr uint64_t kPiece = 32 << 20;  // so much is copied or asked for at once
 
 struct Kinds {
   VkMemoryPropertyFlags needed, wanted;
@@ -19,7 +19,7 @@ Kinds kinds_of(Place place, const Card& card) {
   switch (place) {
     case Place::kCard:
       // Behind a bus each step would take many times as long: then the card counts as full.
-      return {card.properties.deviceType == VK_PHYSICAL_DEVICE_TYPE_DISCRETE_GPU ? kOwn : 0u, kOwn};
+      return {card.has_own_memory() ? kOwn : 0u, kOwn};
     case Place::kUpload:
       return {kShared, kOwn};
     case Place::kReturn:
@@ -29,6 +29,16 @@ Kinds kinds_of(Place place, const Card& card) {
 }
 
 }  // namespace
+
+uint64_t obtainable_memory(Device& device, uint64_t wanted) {
+  std::vector<Buffer> pieces;
+  while (pieces.size() * kPiece < wanted) {
+    auto piece = Buffer::make(device, kPiece);
+    if (!piece) break;
+    pieces.push_back(*std::move(piece));
+  }
+  return std::min(pieces.size() * kPiece, wanted);
+}
 
 Result<Buffer> Buffer::make(Device& device, uint64_t bytes, Place place) {
   Buffer buffer;

@@ -14,6 +14,10 @@ enum class Place {
   kReturn,  // the card writes, the processor reads
 };
 
+// How much of so many bytes the card has to give. Drivers may give more than others leave free at
+// the moment, so it is asked for, and given back.
+uint64_t obtainable_memory(Device& device, uint64_t wanted);
+
 class Buffer {
  public:
   // Of any content. The device must outlive it.

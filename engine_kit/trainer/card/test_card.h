@@ -9,11 +9,11 @@ class TestCard {
  public:
   // The slice is KernelList's.
   explicit TestCard(uint32_t slice = 1024)
-      : device_(must(Device::open(number()))), list_(must(KernelList::open(*device_, slice))) {}
+      : device_(open()), list_(must(KernelList::open(*device_, slice))) {}
 
-  static uint32_t number() {
+  static std::unique_ptr<Device> open() {
     for (const Card& card : find_cards()) {
-      if (card.is_software()) return card.number;
+      if (card.is_software()) return must(Device::open(card.number));
     }
     throw std::runtime_error("mesa-vulkan-drivers is missing");
   }

@@ -6,7 +6,10 @@
 
 namespace trainer::card {
 
-// Takes one step with a small picture on both.
+// Takes one step with a small picture on both, and lets a model grow.
 Result<bool> computes_right(Device& device);
+
+// Whether a step takes the card longer than the processor, as on some that are a part of it.
+Result<bool> is_slower(Device& device);
 
 }  // namespace trainer::card

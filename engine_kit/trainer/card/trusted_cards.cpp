@@ -30,6 +30,9 @@ std::vector<Card> cards_in(const std::string& bytes) {
   return cards;
 }
 
+// What a trial has shown of a card.
+enum class Verdict : char { kRight = 'r', kSlow = 's', kWrong = 'w', kFailed = 'f', kFull = 'm' };
+
 // Trials that went well are remembered for the card, its driver and this build of the trainer.
 // Others are made again: a driver may have been busy, or was mended.
 class Memory {
@@ -40,14 +43,19 @@ class Memory {
     file_ = *folder / "trusted-graphics-cards.txt";
     known_ = platform::read_file(file_).value_or("");
   }
-  bool holds(const Card& card) const { return known_.contains(line_of(card)); }
-  void add(const Card& card) const {
+  std::optional<Verdict> find(const Card& card) const {
+    for (const Verdict verdict : {Verdict::kRight, Verdict::kSlow}) {
+      if (known_.contains(line_of(card, verdict))) return verdict;
+    }
+    return std::nullopt;
+  }
+  void add(const Card& card, Verdict verdict) const {
     if (file_.empty()) return;
-    if (const auto file = platform::File::append(file_)) (void)file->write(line_of(card));
+    if (const auto file = platform::File::append(file_)) (void)file->write(line_of(card, verdict));
   }
 
  private:
-  static std::string line_of(const Card& card) {
+  static std::string line_of(const Card& card, Verdict verdict) {
     torvane::Sha256 digest;
     const auto& known = card.properties;
     digest.add(fmt::format("{} {} {} {} {} {} {}", known.vendorID, known.deviceID, known.deviceName,
@@ -56,29 +64,36 @@ class Memory {
     const auto program = platform::program_path();
     const auto status = program ? platform::file_status(*program) : torvane::fail("");
     if (status) digest.add_number(status->modified.time_since_epoch().count());
-    return digest.hex() + "\n";
+    return digest.hex() + (verdict == Verdict::kSlow ? " slow\n" : "\n");
   }
 
   torvane::Path file_;
   std::string known_;
 };
 
-// Why each card isn't used; empty when it is.
-std::vector<std::string_view> judge(const std::vector<Card>& cards, milliseconds patience) {
-  constexpr std::string_view kVerdicts[] = {"", "WrongResults", "DriverFailed"};
-  std::vector<Work> trials;
-  for (const Card& card : cards) {
-    trials.push_back([number = card.number]() -> std::string {
-      const auto device = Device::open(number);
-      const auto right = device ? computes_right(**device) : torvane::fail(device.error());
-      return std::to_string(!right ? 2 : *right ? 0 : 1);
-    });
+Verdict judge(const Card& card) {
+  const auto judge_open = [&]() -> Result<Verdict> {
+    const auto device = TRY(Device::open(card.number));
+    if (!TRY(computes_right(*device))) return Verdict::kWrong;
+    // A driver that computes on the processor is never chosen for its speed.
+    return !card.is_software() && TRY(is_slower(*device)) ? Verdict::kSlow : Verdict::kRight;
+  };
+  const auto verdict = judge_open();
+  if (verdict) return *verdict;
+  return is_memory_full(verdict.error()) ? Verdict::kFull : Verdict::kFailed;
+}
+
+std::string_view refusal(Verdict verdict) {
+  switch (verdict) {
+    case Verdict::kWrong:
+      return "WrongResults";
+    case Verdict::kFailed:
+      return "DriverFailed";
+    case Verdict::kFull:
+      return "MemoryFull";
+    default:
+      return "";
   }
-  std::vector<std::string_view> reasons;
-  for (const Answer& verdict : ask_apart(trials, patience)) {
-    reasons.push_back(verdict ? kVerdicts[verdict->at(0) - '0'] : reason_of(verdict.error()));
-  }
-  return reasons;
 }
 
 bool is_same_place(const Card& a, const Card& b) {
@@ -99,24 +114,29 @@ Cards find_trusted_cards(bool software, milliseconds patience) {
     cards.refused.push_back({.reason = reason_of(answer.error())});
     return cards;
   }
-  std::vector<Card> all = cards_in(*answer), unknown;
+  std::vector<Card> all = cards_in(*answer);
   std::erase_if(all, [&](const Card& card) { return card.is_software() != software; });
   const Memory memory;
-  std::ranges::copy_if(all, std::back_inserter(unknown),
-                       [&](const Card& card) { return !memory.holds(card); });
-  const auto reasons =
-      judge(unknown, std::chrono::ceil<milliseconds>(end - std::chrono::steady_clock::now()));
-  for (auto reason = reasons.begin(); const Card& card : all) {
-    const bool is_new = !memory.holds(card);
-    const std::string_view refusal = is_new ? *reason++ : "";
+  std::vector<Work> trials;
+  for (const Card& card : all) {
+    if (!memory.find(card)) trials.push_back([&] { return std::string(1, char(judge(card))); });
+  }
+  const auto answers =
+      ask_apart(trials, std::chrono::ceil<milliseconds>(end - std::chrono::steady_clock::now()));
+  for (auto next = answers.begin(); Card & card : all) {
+    const auto known = memory.find(card);
+    const Answer trial = known ? std::string(1, char(*known)) : *next++;
     // Some cards have two drivers.
-    const auto is_known = [&](const Card& known) { return is_same_place(card, known); };
+    const auto is_known = [&](const Card& other) { return is_same_place(card, other); };
     if (std::ranges::any_of(cards.trusted, is_known)) continue;
-    if (!refusal.empty()) {
-      cards.refused.push_back({card.properties.deviceName, card.driver.driverInfo, refusal});
+    const auto verdict = trial ? Verdict(trial->at(0)) : Verdict::kFailed;
+    const std::string_view reason = trial ? refusal(verdict) : reason_of(trial.error());
+    if (!reason.empty()) {
+      cards.refused.push_back({card.properties.deviceName, card.driver.driverInfo, reason});
       continue;
     }
-    if (is_new) memory.add(card);
+    if (!known) memory.add(card, verdict);
+    card.is_slow = verdict == Verdict::kSlow;
     cards.trusted.push_back(card);
   }
   return cards;

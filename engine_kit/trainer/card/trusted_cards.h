@@ -11,7 +11,7 @@ namespace trainer::card {
 // A card that is left out, or a driver that tells of none. Callers know the reasons by these words.
 struct Refusal {
   std::string card, driver;  // as it calls itself; may be empty
-  std::string_view reason;   // WrongResults, DriverFailed, DriverCrashed or NoAnswer
+  std::string_view reason;   // WrongResults, DriverFailed, MemoryFull, DriverCrashed or NoAnswer
 };
 struct Cards {
   std::vector<Card> trusted;

@@ -63,10 +63,7 @@ Result<std::vector<std::string>> build_trainer_arguments(const BrushTraining& tr
 
 std::vector<std::pair<std::string, std::string>> build_trainer_environment(const TrainingGpu& gpu) {
   std::vector<std::pair<std::string, std::string>> environment;
-  if (gpu.brush_device || gpu.automatic) {
-    environment.emplace_back("CUBECL_WGPU_DEFAULT_DEVICE",
-                             gpu.brush_device.value_or("DiscreteGpu(0)"));
-  }
+  if (gpu.brush_device) environment.emplace_back("CUBECL_WGPU_DEFAULT_DEVICE", *gpu.brush_device);
   std::string log(kTrainerLogTargets);
   if (const char* ours = std::getenv("RUST_LOG"); ours && *ours)
     log = fmt::format("{},{}", ours, log);

@@ -162,6 +162,11 @@ std::optional<SplatCount> parse_splat_count_line(std::string_view line) {
   return splats ? std::optional(SplatCount{{}, *splats}) : std::nullopt;
 }
 
+std::optional<uint32_t> parse_memory_limit_line(std::string_view line) {
+  const auto rest = text_after(line, "Model limited by memory: ");
+  return rest ? parse_number<uint32_t>(before(*rest, " ")) : std::nullopt;
+}
+
 bool parse_trainer_completion_line(std::string_view line) {
   const std::string lower = lower_ascii(line);
   return std::ranges::any_of(

@@ -25,6 +25,9 @@ struct SplatCount {
 };
 std::optional<SplatCount> parse_splat_count_line(std::string_view line);
 
+// The model would have grown beyond so many splats, had there been more memory.
+std::optional<uint32_t> parse_memory_limit_line(std::string_view line);
+
 // The training has ended, or its model was written or could not be.
 bool parse_trainer_completion_line(std::string_view line);
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/failure_name.h"
 #include "base/text.h"
 #include "engines/brush/output.h"
 #include "engines/engine_failure_signals.h"
@@ -81,9 +82,11 @@ class Watch {
     device_reported_ = true;
     const auto& expected = training_.gpu.name;
     if (!expected || adapter_names_match(*expected, device)) return;
-    stop_.cancel(Error::message(
-        fmt::format("Brush started on a different graphics device (expected {}, actual {})",
-                    *expected, device)));
+    stop_.cancel(
+        Error::message(
+            fmt::format("Brush started on a different graphics device (expected {}, actual {})",
+                        *expected, device))
+            .with_context(fmt::format("{}{}", kNameKey, name_of(FailureClass::kBrushGpu))));
   }
 
   void report(std::string_view line) {

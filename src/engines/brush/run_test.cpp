@@ -95,9 +95,7 @@ TEST_F(BrushRun, EnvironmentNamesTheCardAndAsksForLogLines) {
   set("RUST_BACKTRACE", "");
   EXPECT_THAT(build_trainer_environment({}), ElementsAre(Pair("RUST_LOG", targets)));
   set("RUST_LOG", "warn");
-  EXPECT_THAT(build_trainer_environment({.automatic = true}),
-              ElementsAre(Pair("CUBECL_WGPU_DEFAULT_DEVICE", "DiscreteGpu(0)"),
-                          Pair("RUST_LOG", "warn," + targets)));
+  EXPECT_THAT(build_trainer_environment({}), ElementsAre(Pair("RUST_LOG", "warn," + targets)));
   unsetenv("RUST_BACKTRACE");
   EXPECT_THAT(build_trainer_environment({.brush_device = "IntegratedGpu(1)"}),
               ElementsAre(Pair("CUBECL_WGPU_DEFAULT_DEVICE", "IntegratedGpu(1)"),

@@ -51,7 +51,7 @@ std::string local_device_id(const TrainerAdapter& adapter, const std::optional<s
   digest.add_number(adapter.device_id);
   digest.add(adapter.name + adapter.pci_bus_id.value_or("") + uuid.value_or(""));
   digest.add_number<uint8_t>(adapter.kind == process::BrushDeviceKind::kIntegratedGpu);
-  // There is one processor, which the trainer lists last.
+  // There is one processor.
   const bool is_processor = TrainerGpuDevice{.driver = adapter.driver}.is_processor();
   if (!adapter.pci_bus_id && !uuid) digest.add_number(is_processor ? 0 : adapter.adapter_index);
   return "gpu-" + digest.hex().substr(0, 16);
@@ -107,17 +107,20 @@ std::vector<Match> match_adapters(const std::vector<TrainerAdapter>& adapters,
 }
 
 void recommend(GpuDeviceList& list, const process::ColmapAccelerationStatus& acceleration) {
-  if (list.devices.empty()) return;
+  auto& devices = list.devices;
+  if (devices.empty()) return;
   const auto for_colmap = [&](const TrainerGpuDevice& device) {
     return acceleration.device && device.colmap_compatible &&
            device.colmap_gpu_index == acceleration.device->index;
   };
-  auto chosen = std::ranges::find_if(list.devices, for_colmap);
-  if (chosen == list.devices.end()) {
-    chosen = std::ranges::find(list.devices, process::BrushDeviceKind::kDiscreteGpu,
+  auto chosen = std::ranges::find_if(devices, for_colmap);
+  if (chosen == devices.end()) {
+    // Cards behind the processor are slower.
+    const auto fast = std::ranges::find_if(devices, &TrainerGpuDevice::is_processor);
+    chosen = std::ranges::find(devices.begin(), fast, process::BrushDeviceKind::kDiscreteGpu,
                                &TrainerGpuDevice::device_kind);
+    if (chosen == fast) chosen = devices.begin();
   }
-  if (chosen == list.devices.end()) chosen = list.devices.begin();
   list.recommended_device_id = chosen->local_device_id;
   for (TrainerGpuDevice& device : list.devices)
     device.recommended = device.local_device_id == list.recommended_device_id;
@@ -209,13 +212,14 @@ GpuDeviceList select_gpu(const std::vector<TrainerAdapter>& adapters,
         .vendor = std::string(vendor_name(adapter.vendor_id)),
         .device_kind = adapter.kind,
         .adapter_index = static_cast<uint32_t>(adapter.adapter_index),
+        .total_memory_mb = adapter.memory_mib,
         .driver = adapter.driver,
         .selection_confidence = by_pci && card ? SelectionConfidence::kPciIdentity
                                 : duplicate    ? SelectionConfidence::kOrdered
                                                : SelectionConfidence::kUniqueModel,
         .duplicate_model = duplicate};
     if (card) {
-      device.total_memory_mb = card->total_memory_mb;
+      if (card->total_memory_mb) device.total_memory_mb = card->total_memory_mb;
       device.driver = card->driver_version;
       device.colmap_compatible =
           acceleration.reason_code != process::AccelerationReasonCode::kColmapCudaUnavailable &&
@@ -241,28 +245,25 @@ const TrainerGpuDevice* find_selected_gpu(const std::optional<process::GpuSelect
   return found == list.devices.end() ? nullptr : &*found;
 }
 
-TrainingGpu choose_training_gpu(const std::optional<process::ResolvedHardwarePlan>& selected,
-                                const GpuDeviceList& cards) {
-  if (selected) {
-    return {.reason = TrainingGpuReason::kExplicitUserSelection,
-            .brush_device = selected->brush_device,
-            .name = selected->device_name,
-            .total_memory_mb = selected->brush_total_memory_mb};
-  }
+TrainingGpuReason training_gpu_reason(const std::optional<process::GpuSelection>& selection,
+                                      const GpuDeviceList& cards) {
+  if (selection) return TrainingGpuReason::kExplicitUserSelection;
   const auto& devices = cards.devices;
   if (std::ranges::find(devices, "NVIDIA", &TrainerGpuDevice::vendor) == devices.end())
-    return {.reason = TrainingGpuReason::kNoCompatibleNvidiaGpu};
+    return TrainingGpuReason::kNoCompatibleNvidiaGpu;
   const auto is_discrete = [](const TrainerGpuDevice& device) {
     return device.device_kind == process::BrushDeviceKind::kDiscreteGpu;
   };
   const auto only = std::ranges::find_if(devices, is_discrete);
-  // Another maker's card counts too: the trainer may take it for the first one.
-  if (std::ranges::count_if(devices, is_discrete) != 1 || !only->colmap_compatible)
-    return {.reason = TrainingGpuReason::kAmbiguousMultiGpuTopology};
-  return {.reason = TrainingGpuReason::kSingleNvidiaDiscreteGpu,
-          .name = only->name,
-          .total_memory_mb = only->total_memory_mb,
-          .automatic = true};
+  // Another maker's card counts too.
+  return std::ranges::count_if(devices, is_discrete) == 1 && only->colmap_compatible
+             ? TrainingGpuReason::kSingleNvidiaDiscreteGpu
+             : TrainingGpuReason::kAmbiguousMultiGpuTopology;
+}
+
+TrainingGpu choose_training_gpu(const std::optional<process::ResolvedHardwarePlan>& resolved) {
+  if (!resolved) return {};
+  return {resolved->brush_device, resolved->device_name, resolved->brush_total_memory_mb};
 }
 
 }  // namespace torvane::engines

@@ -35,19 +35,16 @@ enum class TrainingGpuReason {
 };
 ENUM_NAMES(TrainingGpuReason, "explicit_user_selection", "single_nvidia_discrete_gpu",
            "ambiguous_multi_gpu_topology", "no_compatible_nvidia_gpu");
+// What the choice of a run's card went by, for whoever reads the log.
+TrainingGpuReason training_gpu_reason(const std::optional<process::GpuSelection>& selection,
+                                      const process::GpuDeviceList& cards);
 
+// The card that a run has resolved, for the trainer. Without one the trainer chooses.
 struct TrainingGpu {
-  TrainingGpuReason reason = TrainingGpuReason::kNoCompatibleNvidiaGpu;
-  // What the trainer is told; without it the trainer chooses.
-  std::optional<std::string> brush_device;
+  std::optional<std::string> brush_device;  // what the trainer is told
   std::optional<std::string> name;
   std::optional<uint64_t> total_memory_mb;
-  // The machine leaves no other choice, so nobody has to be asked.
-  bool automatic = false;
 };
-// `selected` is what a run resolved from the user's choice, `cards` what detect_gpu_adapters() has
-// found; an empty list leaves the choice to the trainer.
-TrainingGpu choose_training_gpu(const std::optional<process::ResolvedHardwarePlan>& selected,
-                                const process::GpuDeviceList& cards);
+TrainingGpu choose_training_gpu(const std::optional<process::ResolvedHardwarePlan>& resolved);
 
 }  // namespace torvane::engines

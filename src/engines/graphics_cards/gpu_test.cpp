@@ -106,8 +106,9 @@ TEST(TrainerAdapters, AreFoundInItsOutput) {
          AdapterInfo { name: "llvmpipe", device_type: Cpu },
          AdapterInfo { device_type: IntegratedGpu, vendor: 0x8086, name: "B \"x\"" },
          AdapterInfo { name: "C", device_type: DiscreteGpu, device_pci_bus_id: "0000:00:00.0" },
+         AdapterInfo { name: "E", device_type: DiscreteGpu, number: 768, memory_mib: 8176 },
          AdapterInfo { name: "D", device_type: DiscreteGpu)");
-  ASSERT_EQ(adapters.size(), 3u);
+  ASSERT_EQ(adapters.size(), 4u);
   EXPECT_EQ(adapters[0].pci_bus_id, "0000:01:00.0");
   EXPECT_EQ(adapters[0].vendor_id, 4318u);
   EXPECT_EQ(adapters[0].device_id, 9860u);
@@ -116,6 +117,8 @@ TEST(TrainerAdapters, AreFoundInItsOutput) {
   EXPECT_EQ(adapters[1].adapter_index, 0u);
   EXPECT_EQ(adapters[2].adapter_index, 1u);
   EXPECT_FALSE(adapters[2].pci_bus_id);
+  EXPECT_EQ(adapters[3].adapter_index, 768u);
+  EXPECT_EQ(adapters[3].memory_mib, 8176u);
 }
 
 TEST(GpuSelections, KnowACardByItsPlace) {
@@ -152,6 +155,23 @@ TEST(GpuSelections, KnowACardByItsPlace) {
   const auto alone = select_gpu({{.name = "A"}}, {{0, "A", "580.97", "8.9", 24564}}, {}, no_cuda);
   EXPECT_EQ(alone.devices[0].total_memory_mb, 24564u);
   EXPECT_FALSE(alone.devices[0].colmap_compatible);
+}
+
+TEST(GpuSelections, ACardThatIsSlowerThanTheProcessorIsNotRecommended) {
+  const auto recommended = [](const char* adapters) {
+    const auto list = select_gpu(parse_adapter_list(adapters), {}, {}, {});
+    return std::ranges::find(list.devices, list.recommended_device_id,
+                             &process::TrainerGpuDevice::local_device_id)
+        ->name;
+  };
+  EXPECT_EQ(recommended(R"(adapters [AdapterInfo { name: "UHD", device_type: IntegratedGpu },
+                           AdapterInfo { name: "CPU", device_type: IntegratedGpu, driver: "cpu" })"),
+            "UHD");
+  EXPECT_EQ(recommended(R"(adapters [
+                           AdapterInfo { name: "CPU", device_type: IntegratedGpu, driver: "cpu" },
+                           AdapterInfo { name: "Old", device_type: DiscreteGpu },
+                           AdapterInfo { name: "UHD", device_type: IntegratedGpu })"),
+            "CPU");
 }
 
 TEST(GpuSelections, EqualCardsAreNeverMixedUp) {
@@ -275,37 +295,23 @@ TEST_F(Gpus, ToolsThatHangAreGivenUp) {
   EXPECT_LT(std::chrono::steady_clock::now() - start, 60s);
 }
 
-TEST(TrainingGpu, IsTheUsersChoiceOrTheOnlyOne) {
+TEST(TrainingGpu, HasAReason) {
   const TrainerAdapter nvidia{.name = "B", .vendor_id = 4318}, amd{.name = "A", .vendor_id = 4098};
   const TrainerAdapter intel{
       .name = "C", .vendor_id = 32902, .kind = BrushDeviceKind::kIntegratedGpu};
   const auto cards = [&](const std::vector<TrainerAdapter>& adapters, const char* driver = "581") {
     return select_gpu(adapters, {{2, "B", driver, "8.9", 24564}}, {}, {.requirements = kMinimum});
   };
-  const process::ResolvedHardwarePlan plan{.device_name = "A", .brush_device = "DiscreteGpu(1)"};
-  EXPECT_EQ(choose_training_gpu(plan, cards({nvidia})).reason,
+  EXPECT_EQ(training_gpu_reason(process::GpuSelection(), cards({nvidia})),
             TrainingGpuReason::kExplicitUserSelection);
-  EXPECT_EQ(choose_training_gpu(plan, cards({nvidia})).brush_device, "DiscreteGpu(1)");
-
-  const TrainingGpu single = choose_training_gpu({}, cards({intel, nvidia}));
-  EXPECT_EQ(single.reason, TrainingGpuReason::kSingleNvidiaDiscreteGpu);
-  EXPECT_EQ(single.name, "B");
-  EXPECT_EQ(single.total_memory_mb, 24564u);
-  EXPECT_TRUE(single.automatic);
-
   using enum TrainingGpuReason;
-  const std::pair<process::GpuDeviceList, TrainingGpuReason> others[] = {
+  const std::pair<process::GpuDeviceList, TrainingGpuReason> cases[] = {
+      {cards({intel, nvidia}), kSingleNvidiaDiscreteGpu},
       {cards({amd, nvidia}), kAmbiguousMultiGpuTopology},
       {cards({nvidia, nvidia}), kAmbiguousMultiGpuTopology},
       {cards({nvidia}, "500"), kAmbiguousMultiGpuTopology},
-      {cards({intel, amd}), kNoCompatibleNvidiaGpu},
-      {{}, kNoCompatibleNvidiaGpu}};
-  for (const auto& [list, reason] : others) {
-    const TrainingGpu left_to_trainer = choose_training_gpu({}, list);
-    EXPECT_EQ(left_to_trainer.reason, reason);
-    EXPECT_FALSE(left_to_trainer.name) << "any card will do";
-    EXPECT_FALSE(left_to_trainer.automatic);
-  }
+      {cards({intel, amd}), kNoCompatibleNvidiaGpu}};
+  for (const auto& [list, reason] : cases) EXPECT_EQ(training_gpu_reason({}, list), reason);
 }
 
 }  // namespace

@@ -47,8 +47,9 @@ Result<TrainerAdapterList> ask_trainer(const Path& trainer, const CancelToken& c
   if (was_killed(output->termination))
     return fail(FailureName::kKilledEngine, "GPU adapter detection was killed");
   const std::string text = output->both_streams();
-  return TrainerAdapterList{parse_adapter_list(text), parse_refused_adapters(text),
-                            !text.contains("reason: NoAnswer")};
+  return TrainerAdapterList{
+      parse_adapter_list(text), parse_refused_adapters(text),
+      !text.contains("reason: NoAnswer") && !text.contains("reason: MemoryFull")};
 }
 
 }  // namespace
@@ -66,13 +67,16 @@ std::vector<TrainerAdapter> parse_adapter_list(std::string_view output) {
                                             : process::BrushDeviceKind::kIntegratedGpu;
     auto pci_bus_id = quoted(*block, "device_pci_bus_id");
     if (pci_bus_id == "" || pci_bus_id == "0000:00:00.0") pci_bus_id.reset();
-    adapters.push_back({.name = *name,
-                        .pci_bus_id = std::move(pci_bus_id),
-                        .driver = quoted(*block, "driver"),
-                        .adapter_index = of_kind[static_cast<size_t>(kind)]++,
-                        .vendor_id = parse_number<uint32_t>(bare(*block, "vendor")).value_or(0),
-                        .device_id = parse_number<uint32_t>(bare(*block, "device")).value_or(0),
-                        .kind = kind});
+    const uint64_t place = of_kind[static_cast<size_t>(kind)]++;
+    adapters.push_back(
+        {.name = *name,
+         .pci_bus_id = std::move(pci_bus_id),
+         .driver = quoted(*block, "driver"),
+         .adapter_index = parse_number<uint32_t>(bare(*block, "number")).value_or(place),
+         .vendor_id = parse_number<uint32_t>(bare(*block, "vendor")).value_or(0),
+         .device_id = parse_number<uint32_t>(bare(*block, "device")).value_or(0),
+         .memory_mib = parse_number<uint64_t>(bare(*block, "memory_mib")),
+         .kind = kind});
   }
   return adapters;
 }
@@ -86,14 +90,19 @@ std::vector<std::string> parse_refused_adapters(std::string_view output) {
   std::vector<std::string> refused;
   while (const auto block = between(output, "RefusedAdapter {", "}")) {
     output.remove_prefix(static_cast<size_t>(block->end() - output.begin()) + 1);
+    const std::string name = quoted(*block, "name").value_or("");
+    const std::string driver = quoted(*block, "driver_info").value_or("");
+    if (bare(*block, "reason") == "MemoryFull")
+      refused.push_back(
+          fmt::format("没有使用显卡 {}（{}）：它的内存已满。请关闭使用它的其他程序，然后重新检查。",
+                      name, driver));
     const auto reason = std::ranges::find(kReasons, bare(*block, "reason"),
                                           &std::pair<std::string_view, std::string_view>::first);
     if (reason == std::end(kReasons)) continue;
-    const std::string name = quoted(*block, "name").value_or("");
-    refused.push_back(
-        name.empty() ? fmt::format("没有使用显卡：{}。请更新显卡驱动。", reason->second)
-                     : fmt::format("没有使用显卡 {}（{}）：{}。请更新显卡驱动。", name,
-                                   quoted(*block, "driver_info").value_or(""), reason->second));
+    refused.push_back(name.empty()
+                          ? fmt::format("没有使用显卡：{}。请更新显卡驱动。", reason->second)
+                          : fmt::format("没有使用显卡 {}（{}）：{}。请更新显卡驱动。", name, driver,
+                                        reason->second));
   }
   return refused;
 }

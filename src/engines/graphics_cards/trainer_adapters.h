@@ -15,14 +15,16 @@ struct TrainerAdapter {
   std::string name;
   std::optional<std::string> pci_bus_id;
   std::optional<std::string> driver;
-  uint64_t adapter_index = 0;  // among those of its kind; the trainer is told kind and index
+  uint64_t adapter_index = 0;  // the trainer is told kind and index
   uint32_t vendor_id = 0;      // of the PCI registry; 0 when unknown
   uint32_t device_id = 0;
+  std::optional<uint64_t> memory_mib = {};
   process::BrushDeviceKind kind = process::BrushDeviceKind::kDiscreteGpu;
 };
 
 // Looks for "adapters [AdapterInfo { name: "...", device_type: DiscreteGpu, ... }, ...". Software
-// adapters and what can't be understood are passed over.
+// adapters and what can't be understood are passed over. An adapter without "number: ..." is told
+// by its place among those of its kind.
 std::vector<TrainerAdapter> parse_adapter_list(std::string_view output);
 
 // A sentence for each "RefusedAdapter { name: "...", driver_info: "...", reason: NoAnswer }": a
@@ -32,7 +34,7 @@ std::vector<std::string> parse_refused_adapters(std::string_view output);
 struct TrainerAdapterList {
   std::vector<TrainerAdapter> adapters;  // at least one
   std::vector<std::string> refused;
-  bool complete = true;  // false while a driver gives no answer: the machine may be too busy
+  bool complete = true;  // false while a card or its driver is too busy
 };
 // Fails as kNoCard where there is nothing to train on.
 Result<TrainerAdapterList> list_trainer_adapters(const Path& trainer, const CancelToken& cancel);

@@ -119,7 +119,7 @@ Result<TrainedModel> train_saved(Run& run,
   TRY(save_training_state(run.paths, run.state));
   TRY(archive_owned_initialization(run, initialization));
   const auto file = run_brush_training(
-      run, engines::choose_training_gpu(run.state.resolved_hardware, {}), initialization);
+      run, engines::choose_training_gpu(run.state.resolved_hardware), initialization);
   auto model = file ? prove_model(run, *file) : fail(file.error());
   if (!model && !model.error().is_cancelled() && !model.error().io_kind())
     TRY(platform::remove_tree(training_folder(run.paths, run.state)));

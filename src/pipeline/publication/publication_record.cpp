@@ -35,6 +35,12 @@ std::optional<std::string> warning_of(const project::ProjectPaths& paths,
     lines.push_back(*std::move(failed));
   if (auto turned = turned_camera_warning(database_path(paths)))
     lines.push_back(*std::move(turned));
+  const auto most_splats = [](const auto& settings) {
+    return settings ? settings->preset.max_splats.value_or(UINT32_MAX) : UINT32_MAX;
+  };
+  const auto& training = state.brush_training;
+  if (most_splats(training.resolved) < most_splats(training.initial_resolved))
+    lines.emplace_back("内存不足，因此模型的细节少于所选质量允许的。");
   if (lines.empty()) return std::nullopt;
   return join(lines, "\n");
 }

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "base/failure_name.h"
 #include "engines/graphics_cards/gpu_selection.h"
 #include "engines/health.h"
+#include "engines/health_log.h"
 #include "project/default_gpu.h"
 
 namespace torvane::pipeline {
@@ -78,28 +80,30 @@ const char* refusal(const process::GpuSelection& lost, const process::GpuDeviceL
   return is_another_kind ? "GPU_SELECTION_CHANGED" : "GPU_SELECTION_UNAVAILABLE";
 }
 
+Result<const TrainerGpuDevice*> find_card(const std::optional<process::GpuSelection>& selection,
+                                          LostCard lost, const process::GpuDeviceList& cards) {
+  if (const auto* card = engines::find_selected_gpu(selection, cards)) return card;
+  if (selection && lost == LostCard::kRefuse) return fail(refusal(*selection, cards));
+  const auto settings = TRY(project::load_app_settings());
+  if (selection) return &project::default_card(settings.hardware, cards);
+  if (const auto* card = project::settled_card(settings.hardware, cards)) return card;
+  return fail(FailureName::kSeveralCards, "CONFIRMATION_REQUIRED: multiple GPUs are available");
+}
+
 }  // namespace
 
 Result<RunHardware> resolve_gpu_selection(const engines::EnginePaths& engines,
                                           const std::optional<process::GpuSelection>& selection,
                                           LostCard lost, const process::RunContext& run) {
-  RunHardware hardware{.acceleration = TRY(check_engines(engines, run.cancel))};
-  if (selection) {
-    const auto cards = TRY(engines::detect_gpu_adapters(engines, true, run.cancel));
-    if (const auto* card = engines::find_selected_gpu(selection, cards)) {
-      hardware.plan = hardware_plan(*card, *selection, hardware.acceleration);
-    } else if (lost == LostCard::kReplace) {
-      const auto settings = TRY(project::load_app_settings());
-      const TrainerGpuDevice& usual = project::default_card(settings.hardware, cards);
-      hardware.plan =
-          hardware_plan(usual, engines::gpu_selection_for_device(usual), hardware.acceleration);
-    } else {
-      return fail(refusal(*selection, cards));
-    }
-  }
-  run.report(
-      {.message = hardware.plan ? hardware.plan->device_summary : hardware.acceleration.reason,
-       .acceleration = hardware.acceleration});
+  const auto acceleration = TRY(check_engines(engines, run.cancel));
+  const auto cards = TRY(engines::detect_gpu_adapters(engines, true, run.cancel));
+  const TrainerGpuDevice& card = *TRY(find_card(selection, lost, cards));
+  engines::append_engine_health_log(
+      fmt::format("training_gpu={} reason={}", card.name,
+                  name_of(engines::training_gpu_reason(selection, cards))));
+  RunHardware hardware{acceleration,
+                       hardware_plan(card, engines::gpu_selection_for_device(card), acceleration)};
+  run.report({.message = hardware.plan.device_summary, .acceleration = acceleration});
   return hardware;
 }
 

@@ -9,8 +9,7 @@ namespace torvane::pipeline {
 
 struct RunHardware {
   process::ColmapAccelerationStatus acceleration;
-  // Absent without a selection: the trainer takes the card that it likes best.
-  std::optional<process::ResolvedHardwarePlan> plan;
+  process::ResolvedHardwarePlan plan;
 };
 
 // What becomes of a run whose card was taken out, or is in another computer.
@@ -19,7 +18,9 @@ enum class LostCard {
   kReplace,  // by the card that trains unless the user says otherwise
 };
 
-// Fails when an engine is missing or can't start. What was found is reported.
+// Without a selection the settings say which card trains: the remembered one, or that the user
+// wants to be asked, which fails as kSeveralCards. Fails also when an engine is missing or can't
+// start. What was found is reported.
 Result<RunHardware> resolve_gpu_selection(const engines::EnginePaths& engines,
                                           const std::optional<process::GpuSelection>& selection,
                                           LostCard lost, const process::RunContext& run);

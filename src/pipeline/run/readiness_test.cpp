@@ -2,8 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include "base/failure_name.h"
 #include "engines/graphics_cards/gpu_selection.h"
 #include "engines/scripted_engines.h"
+#include "project/app_settings.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -22,18 +24,36 @@ class Readiness : public engines::ScriptedEngines {
                               LostCard lost = LostCard::kRefuse) {
     return resolve_gpu_selection(engines, selection, lost, run);
   }
+  void list_cards(const std::vector<std::string>& names) {
+    std::vector<std::string> adapters;
+    for (const std::string& name : names)
+      adapters.push_back(
+          fmt::format("AdapterInfo {{ name: \"{}\", device_type: DiscreteGpu }}", name));
+    trainer("brush-cli 1.0.0", kTrainerHelp, join(adapters, ", "));
+  }
 
   process::RunContext run;
   std::vector<process::StepProgress> told;
 };
 
-TEST_F(Readiness, WithoutAChoiceTheTrainerHasIt) {
-  const auto hardware = resolve();
-  ASSERT_TRUE(hardware) << hardware.error().text();
-  EXPECT_FALSE(hardware->plan);
-  EXPECT_EQ(calls("brush_app torvane-gpu-"), 0u) << "nobody has to list cards";
+TEST_F(Readiness, WithoutAChoiceTheSettingsHaveIt) {
+  const auto only = resolve();
+  ASSERT_TRUE(only) << only.error().text();
+  EXPECT_EQ(only->plan.device_name, "Card A");
+  EXPECT_EQ(only->plan.colmap_backend, process::ColmapBackend::kGpu);
+  EXPECT_EQ(only->plan.brush_total_memory_mb, 24564U);
   ASSERT_EQ(told.size(), 1u);
-  EXPECT_EQ(told[0].acceleration, hardware->acceleration);
+  EXPECT_EQ(told[0].acceleration, only->acceleration);
+
+  list_cards({"Card A", "Card B"});
+  EXPECT_TRUE(is_named(resolve().error(), FailureName::kSeveralCards));
+  const auto cards = engines::detect_gpu_adapters(engines, true, {});
+  ASSERT_TRUE(cards) << cards.error().text();
+  ASSERT_TRUE(project::update_app_settings([&](project::AppSettings& settings) {
+    settings.hardware = {engines::gpu_selection_for_device(cards->devices.at(1)), false};
+    return true;
+  }));
+  EXPECT_EQ(resolve()->plan.device_name, "Card B");
 }
 
 TEST_F(Readiness, TheChosenCardMustStillBeThere) {
@@ -42,10 +62,10 @@ TEST_F(Readiness, TheChosenCardMustStillBeThere) {
   GpuSelection selection = engines::gpu_selection_for_device(cards->devices.at(0));
   const auto hardware = resolve(selection);
   ASSERT_TRUE(hardware) << hardware.error().text();
-  EXPECT_EQ(hardware->plan->device_name, "Card A");
-  EXPECT_EQ(hardware->plan->brush_device, "DiscreteGpu(0)");
-  EXPECT_EQ(hardware->plan->colmap_backend, process::ColmapBackend::kGpu);
-  EXPECT_THAT(hardware->plan->device_summary,
+  EXPECT_EQ(hardware->plan.device_name, "Card A");
+  EXPECT_EQ(hardware->plan.brush_device, "DiscreteGpu(0)");
+  EXPECT_EQ(hardware->plan.colmap_backend, process::ColmapBackend::kGpu);
+  EXPECT_THAT(hardware->plan.device_summary,
               HasSubstr("已启用 Card A（驱动 581.15，Compute Capability 8.9）"));
 
   selection.device_kind = BrushDeviceKind::kIntegratedGpu;
@@ -55,21 +75,17 @@ TEST_F(Readiness, TheChosenCardMustStillBeThere) {
 
   const auto usual = resolve(selection, LostCard::kReplace);
   ASSERT_TRUE(usual) << usual.error().text();
-  EXPECT_EQ(usual->plan->device_name, "Card A");
-  EXPECT_EQ(usual->plan->selection.local_device_id, cards->devices[0].local_device_id);
+  EXPECT_EQ(usual->plan.device_name, "Card A");
+  EXPECT_EQ(usual->plan.selection.local_device_id, cards->devices[0].local_device_id);
 }
 
 // What was seen of the machine a minute ago doesn't count.
 TEST_F(Readiness, ACardThatWasJustTakenOutIsMissed) {
   const auto card = engines::detect_gpu_adapters(engines, true, {})->devices.at(0);
-  script(engines.brush,
-         "case $1 in --version) echo brush-cli 1.0.0;; torvane-gpu-*) "
-         "echo 'adapters [AdapterInfo { name: \"Card B\", device_type: "
-         "DiscreteGpu }]' >&2; exit 101;; *) echo '" +
-             std::string(kTrainerHelp) + "';; esac");
+  list_cards({"Card B"});
   const auto selection = engines::gpu_selection_for_device(card);
   EXPECT_EQ(resolve(selection).error().detail(), "GPU_SELECTION_UNAVAILABLE");
-  EXPECT_EQ(resolve(selection, LostCard::kReplace)->plan->device_name, "Card B");
+  EXPECT_EQ(resolve(selection, LostCard::kReplace)->plan.device_name, "Card B");
 }
 
 TEST_F(Readiness, TheFirstEngineThatFailsIsNamed) {

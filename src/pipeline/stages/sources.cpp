@@ -59,7 +59,7 @@ Result<media::PanoramaCheckpoint> plan_frame_size(const Run& run, const SourceCh
   if (source.projection == VideoProjection::kEquirectangular)
     return media::plan_panorama_video(video, media::display_size(*source.video).width,
                                       run.state.preset, run.cancel());
-  const auto gpu = engines::choose_training_gpu(run.state.resolved_hardware, {});
+  const auto gpu = engines::choose_training_gpu(run.state.resolved_hardware);
   const auto size = media::working_size(*source.video, run.state.preset, gpu.total_memory_mb);
   std::string digest = TRY(sha256_file(video, run.cancel()));
   return media::PanoramaCheckpoint{

@@ -11,7 +11,7 @@ namespace torvane::pipeline {
 namespace {
 
 Result<Path> train_model(Run& run) {
-  const engines::TrainingGpu gpu = engines::choose_training_gpu(run.state.resolved_hardware, {});
+  const engines::TrainingGpu gpu = engines::choose_training_gpu(run.state.resolved_hardware);
   const auto initialization = TRY(place_initialization(run));
   TRY(settle_trainer_settings(run, gpu.total_memory_mb, initialization));
   TRY(save_training_state(run.paths, run.state));

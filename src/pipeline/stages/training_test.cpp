@@ -134,9 +134,23 @@ TEST_F(TrainingStage, ACardThatFailsStillMakesAModel) {
   EXPECT_TRUE(platform::remove_tree(run.paths.brush_dir / "collection-training-0"));
   run.state = before;
   run.state.preset = Quality::kFast;
-  replace(folder / "fault", "lost 50");
-  EXPECT_EQ(engines::pipeline_error_code(train(run).error()), "brush_device_lost");
+  for (const auto& [fault, code] : {std::pair{"lost 50", "brush_device_lost"},
+                                    {"cleared 50", "brush_device_lost"},
+                                    {"closed", "brush_gpu"}}) {
+    replace(folder / "fault", fault);
+    EXPECT_EQ(engines::pipeline_error_code(train(run).error()), code) << fault;
+  }
+  EXPECT_TRUE(platform::remove_file(folder / "fault"));
   EXPECT_TRUE(train(run));
+}
+
+TEST_F(TrainingStage, AModelThatMemoryHasLimitedIsKnownAsSuch) {
+  answers({"echo Model limited by memory: 87 of 100 splats; " + writes_model});
+  const auto trained = train(run);
+  ASSERT_TRUE(trained) << trained.error().text();
+  const auto training = load_pipeline_state(run.paths)->brush_training;
+  EXPECT_EQ(training.resolved->preset.max_splats, 87U);
+  EXPECT_GT(training.initial_resolved->preset.max_splats, 87U);
 }
 
 TEST_F(TrainingStage, TellsOfEachAttemptBeforeItBegins) {

@@ -1,5 +1,6 @@
 #include "pipeline/training/trainer_run.h"
 
+#include "engines/brush/output.h"
 #include "engines/brush/run.h"
 #include "engines/pipeline_error.h"
 #include "pipeline/state/run_documents.h"
@@ -19,10 +20,9 @@ AlphaInterpretation alpha_of(const PipelineStateFile& state) {
 
 // The trainer's own lines tell only what it has found.
 Result<> note_gpu(const Path& log, const engines::TrainingGpu& gpu) {
-  const std::string device =
-      gpu.brush_device.value_or(gpu.automatic ? "DiscreteGpu(0)" : "automatic");
   return TRY(process::open_engine_log(log))
-      .write(fmt::format("[BrushGpu] {} {}\n", gpu.name.value_or("unverified"), device));
+      .write(fmt::format("[BrushGpu] {} {}\n", gpu.name.value_or("unverified"),
+                         gpu.brush_device.value_or("automatic")));
 }
 
 Result<Path> train_once(Run& run, const engines::TrainingGpu& gpu,
@@ -30,7 +30,13 @@ Result<Path> train_once(Run& run, const engines::TrainingGpu& gpu,
   BrushTrainingCheckpoint& training = run.state.brush_training;
   const bool is_retry = training.oom_retry_started && !training.oom_retry_used;
   engines::EngineStep step = run.engine_step(is_retry ? "brush-retry.log" : "brush.log");
-  step.observer = run.context.show_engine(PipelineEngine::kBrush);
+  std::optional<uint32_t> limit;
+  step.observer = [&, show = run.context.show_engine(PipelineEngine::kBrush)](const auto& event) {
+    const auto* line = std::get_if<process::OutputLine>(&event);
+    if (const auto told = line ? engines::parse_memory_limit_line(line->line) : std::nullopt)
+      limit = told;
+    if (show) show(event);
+  };
   TRY(note_gpu(step.log, gpu));
   engines::BrushTraining request{.dataset = run.dataset(),
                                  .export_folder = training_folder(run.paths, run.state),
@@ -39,6 +45,7 @@ Result<Path> train_once(Run& run, const engines::TrainingGpu& gpu,
                                  .gpu = gpu};
   if (initialization) request.initial_sh_degree = initialization->identity.sh_degree;
   auto model = engines::run_trainer(step, request, run.context);
+  if (model && limit) training.resolved->preset.max_splats = limit;
   // A retry that the user has stopped is still to be done.
   if (is_retry && (model || !model.error().is_cancelled())) training.oom_retry_used = true;
   TRY(save_training_state(run.paths, run.state));

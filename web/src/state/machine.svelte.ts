@@ -38,7 +38,7 @@ export async function choose_hardware(hardware: HardwareSettings) {
   machine.gpu = await set_gpu_settings({ hardware });
 }
 
-// The trainer lists it after the cards.
+// The trainer lists it after the cards that are faster.
 export function is_processor(card: TrainerGpuDevice) {
   return card.driver === 'cpu';
 }
