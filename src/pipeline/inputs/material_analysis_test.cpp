@@ -72,6 +72,17 @@ TEST_F(MaterialAnalysisTest, TakesBackWhatItHasToldOfAVideo) {
   EXPECT_TRUE(recall_video(known, later));
 }
 
+TEST_F(MaterialAnalysisTest, KeepsWhatWasSaidOfAVideoThatCannotBeRead) {
+  script(engines.ffprobe, "echo moov atom not found >&2; exit 1");
+  const Path clip = add("clip.mp4");
+  const Error error = analyze_material_source(engines, clip, run).error();
+  const Path log = folder / "data/Merivon/logs/ffprobe-probe-latest.log";
+  EXPECT_THAT(error.context(), testing::HasSubstr("Diagnostic log: " + log.native()));
+  EXPECT_THAT(platform::read_file(log).value_or(""),
+              testing::AllOf(testing::HasSubstr("\ninput: " + clip.native() + "\n"),
+                             testing::HasSubstr("moov atom not found")));
+}
+
 TEST_F(MaterialAnalysisTest, NoticesFilesThatChangeMeanwhile) {
   const Path clip = add("clip.mp4");
   ffprobe("echo more >> " + clip.native());

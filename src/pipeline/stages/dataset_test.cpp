@@ -124,6 +124,13 @@ TEST_F(DatasetStage, UndistortsForATrainerThatDoesNotKnowTheLens) {
   EXPECT_THAT((std::array{alpha(15), alpha(16), alpha(47), alpha(48)}),
               ElementsAre(0, 255, 255, 0));
 
+  // Nothing is trained from points that the undistorter has lost.
+  auto& observations = flat.images[0].observations;
+  std::ranges::find_if(observations, &reconstruction::ColmapObservation::has_point)->x = NAN;
+  ASSERT_TRUE(write_colmap_model_binary(flat, folder / "flat"));
+  write_picture("right.png", {64, 48}, 150);
+  EXPECT_EQ(prepare(), "COLMAP 数据不完整或与图片不匹配，无法直接训练。");
+
   // COLMAP may end well without having done all.
   script(engines.colmap, "mkdir images sparse");
   write_picture("right.png", {64, 48}, 200);
