@@ -10,7 +10,7 @@ Trainer::Trainer(const Options& options, const StoredModel& first, float scene_s
     : options_(options),
       scene_size_(scene_size),
       first_degree_(first.degree),
-      first_progress_(first.trained ? kCoarseShare : 0),
+      trained_before_(first.trained),
       splats_(first.splats.size()),
       random_(options.seed),
       backend_(std::move(backend)) {}
@@ -21,9 +21,7 @@ int Trainer::degree() const {
   return std::min(options_.sh_degree, std::max(first_degree_, grown));
 }
 
-double Trainer::progress() const {
-  return std::lerp(first_progress_, 1.0, double(steps_) / double(options_.total_steps));
-}
+double Trainer::progress() const { return double(steps_) / double(options_.total_steps); }
 
 // How far each value may move in this step.
 Splat Trainer::rates() const {
@@ -84,6 +82,8 @@ Result<> Trainer::refine() {
 std::vector<uint32_t> Trainer::choose_divided(const std::vector<float>& pulls, size_t kept) const {
   std::vector<uint32_t> pulled;
   if (steps_ < options_.growth_start || steps_ > options_.growth_stop) return pulled;
+  // At first the photos pull at all of a finished model, which would take the room of what is new.
+  if (trained_before_ && progress() < kCoarseShare) return pulled;
   for (uint32_t i = 0; i < pulls.size(); ++i) {
     if (pulls[i] > options_.growth_threshold) pulled.push_back(i);
   }

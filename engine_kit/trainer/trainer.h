@@ -30,7 +30,8 @@ class Trainer {
   size_t splats() const { return splats_; }
   int degree() const;
   uint64_t steps() const { return steps_; }
-  // From 0 to 1. A model that was trained before has its coarse shape already.
+  // From 0 to 1, also for a model that was trained before: what is new in it has no shape yet, and
+  // what is old comes back in less time than it takes to spare it.
   double progress() const;
 
  private:
@@ -40,7 +41,7 @@ class Trainer {
   const Options& options_;
   const float scene_size_;
   const int first_degree_;
-  const double first_progress_;
+  const bool trained_before_;
   uint64_t steps_ = 0;
   size_t splats_;
   std::mt19937_64 random_;

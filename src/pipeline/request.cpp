@@ -60,8 +60,8 @@ Result<> begin_reshoot(const GenerationRequest& request, NewProject& project,
   ReshootOptions options = request.reshoot->options;
   options.allow_fallback = request.policy.auto_retry_enabled;
   describe_reshoot(confirmed, request.inputs, project);
-  state.reshoot =
-      TRY(first_reshoot_state(std::move(options), request.inputs, request.intent.project_id));
+  state.reshoot = TRY(first_reshoot_state(confirmed, std::move(options), request.inputs,
+                                          request.intent.project_id));
   return {};
 }
 

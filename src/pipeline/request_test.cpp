@@ -166,17 +166,19 @@ TEST_F(Requests, AddToAFinishedProjectInAProjectOfTheirOwn) {
   EXPECT_EQ(capture.camera_relation, CameraRelation::kSame);
   EXPECT_EQ(recipe.stored_input_identity, fmt::format("[\"{}\"]", *capture.identity));
 
-  const auto plan = [&](ModelCondition condition) {
-    const auto first = first_reshoot_state({.condition = condition}, request.inputs, {});
+  const auto plan = [&](ModelCondition condition, bool warm) {
+    const auto first = first_reshoot_state({.source = {}, .inspection = {.warm_available = warm}},
+                                           {.condition = condition}, request.inputs, {});
     EXPECT_EQ(first->recipe->initial, first->recipe->actual);
     return std::pair(first->recipe->actual.reconstruction, first->recipe->actual.training);
   };
   using enum ReconstructionMode;
-  constexpr TrainingMode kCold = TrainingMode::kCold;
-  EXPECT_EQ(plan(ModelCondition::kGood), std::pair(kIncremental, kCold));
-  EXPECT_EQ(plan(ModelCondition::kAppearance), std::pair(kIncremental, kCold));
-  EXPECT_EQ(plan(ModelCondition::kUnsure), std::pair(kIncremental, kCold));
-  EXPECT_EQ(plan(ModelCondition::kGeometry), std::pair(kFull, kCold));
+  using enum TrainingMode;
+  EXPECT_EQ(plan(ModelCondition::kGood, true), std::pair(kIncremental, kWarm));
+  EXPECT_EQ(plan(ModelCondition::kGood, false), std::pair(kIncremental, kCold));
+  EXPECT_EQ(plan(ModelCondition::kAppearance, true), std::pair(kIncremental, kCold));
+  EXPECT_EQ(plan(ModelCondition::kUnsure, true), std::pair(kIncremental, kCold));
+  EXPECT_EQ(plan(ModelCondition::kGeometry, true), std::pair(kFull, kCold));
 
   // The project has changed since the user agreed to it.
   std::filesystem::last_write_time(garden.paths.root / "final.ply", {});

@@ -20,9 +20,6 @@ class ImportedSource {
     for (const char* name : {"0000000000.jpg", "0000000001.jpg"})
       project.write(pictures / (std::string("b0_s0000_frame_") + name),
                     media::fixtures::jpeg({64, 48}));
-    change_database(database,
-                    "ALTER TABLE cameras ADD params BLOB; UPDATE cameras SET params=" +
-                        reconstruction::hex_of(reconstruction::small_scene().cameras[0].params));
     std::filesystem::remove_all(project.paths.work_dir);
     std::filesystem::remove(project.paths.state_file);
     change([&](project::ImportedProjectProvenance& imported) {

@@ -184,6 +184,14 @@ TEST_F(SavedTraining, BeginsWithTheSplatsThatItHad) {
     ASSERT_TRUE(platform::remove_file(paths.root / "work/publish-transaction.json"));
     ASSERT_TRUE(platform::remove_tree(paths.brush_dir / "collection-training-0"));
   }
+
+  // Some versions had settings of their own for this.
+  TestSource::write(paths.state_file, begun);
+  change_state([](PipelineStateFile& state) {
+    state.reshoot->recipe->warm_parameters = engines::WarmStartParameters{.lr_mean = 0.5};
+  });
+  ASSERT_TRUE(finish());
+  EXPECT_THAT(*platform::read_file(folder / "calls"), HasSubstr("--sh-degree 0 --lr-mean 0.5 "));
 }
 
 // Positions have placed the project, and with it the splats of the one that it adds to.

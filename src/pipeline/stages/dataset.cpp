@@ -3,6 +3,7 @@
 #include "base/sha256.h"
 #include "base/threads.h"
 #include "json/json.h"
+#include "media/files_identity.h"
 #include "pipeline/run/sparse_model.h"
 #include "pipeline/stages/stages.h"
 #include "pipeline/state/discarded_work.h"
@@ -50,23 +51,44 @@ Result<std::string> identify_pictures(const Run& run, const std::vector<ColmapIm
   return identity.hex();
 }
 
-// Of all that a dataset is made from.
-Result<std::string> identify_dataset(const Run& run, const Path& model,
-                                     const std::vector<ColmapImage>& images,
-                                     const std::vector<std::string>& names, bool as_they_are) {
+// Of all that a dataset is made from. Earlier versions knew its pictures by place and time.
+struct DatasetIdentity {
+  std::string current, earlier, first;
+
+  bool is_of(const DatasetDescription& found) const {
+    return found.identity == current || found.identity == earlier ||
+           (found.identity == first && found.dataset.derivation_version == 0);
+  }
+};
+
+Result<DatasetIdentity> identify_dataset(const Run& run, const Path& model,
+                                         const std::vector<ColmapImage>& images,
+                                         const std::vector<std::string>& names, bool as_they_are) {
   const std::string model_identity =
       TRY(reconstruction::hash_sparse_model_files(model, run.cancel()));
+  const json::Array all(names.begin(), names.end());
+  const std::string_view tier = name_of(run.state.preset);
+  std::vector<Path> files;
+  for (const ColmapImage& image : images) files.push_back(run.paths.frames_dir / image.name);
+
   const std::string pictures = TRY(identify_pictures(run, images));
-  return json::compact_text(json::Value(json::Array{
-      "content-bound-dataset-v1", kDerivationVersion, model_identity, pictures,
-      json::Array(names.begin(), names.end()), name_of(run.state.preset), 1, as_they_are}));
+  const std::string by_time = TRY(media::compute_files_identity("images", files));
+  DatasetIdentity identity;
+  identity.current = TRY(json::compact_text(
+      json::Value(json::Array{"content-bound-dataset-v1", kDerivationVersion, model_identity,
+                              pictures, all, tier, 1, as_they_are})));
+  identity.first =
+      TRY(json::compact_text(json::Value(json::Array{model_identity, by_time, all, tier, 1})));
+  identity.earlier = TRY(json::compact_text(
+      json::Value(json::Array{kDerivationVersion, identity.first, as_they_are})));
+  return identity;
 }
 
 // What an earlier run has made from the same, when it is still whole.
-std::optional<DatasetDescription> find_dataset(const Run& run, std::string_view identity,
+std::optional<DatasetDescription> find_dataset(const Run& run, const DatasetIdentity& identity,
                                                size_t pictures) {
   const auto found = load_training_dataset(run.dataset(), run.cancel());
-  if (!found || found->description.identity != identity || found->model.images.size() != pictures ||
+  if (!found || !identity.is_of(found->description) || found->model.images.size() != pictures ||
       found->description.dataset.max_edge != longest_edge(found->model))
     return std::nullopt;
   return found->description;
@@ -85,7 +107,7 @@ Result<DatasetDescription> make_dataset(const Run& run) {
   const size_t panoramas = source.images.size() - flat.images.size();
   const std::vector<std::string> names = picture_names(run.inputs().sources);
   const bool as_they_are = trainer_knows_lenses(run, flat);
-  const std::string identity =
+  const DatasetIdentity identity =
       TRY(identify_dataset(run, source_folder, source.images, names, as_they_are));
   if (auto found = find_dataset(run, identity, flat.images.size() + 6 * panoramas)) {
     run.report(PipelineStage::kTrainingSplats, "已校验并复用训练缓存");
@@ -99,7 +121,7 @@ Result<DatasetDescription> make_dataset(const Run& run) {
   TRY(platform::remove_tree(folder / "sparse"));
   const ColmapSparseModel model = TRY(place_training_pictures(run, source, as_they_are));
   TRY(reconstruction::write_colmap_model_binary(model, folder / "sparse/0"));
-  const DatasetDescription description{.identity = identity,
+  const DatasetDescription description{.identity = identity.current,
                                        .dataset = {.path = folder,
                                                    .has_erp = panoramas > 0,
                                                    .max_edge = longest_edge(model),

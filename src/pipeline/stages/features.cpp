@@ -95,8 +95,10 @@ Result<> extract_features(Run& run) {
   if (platform::path_exists(run.database()))
     TRY(prepare_working_database(run, "incomplete_feature_database"));
   // The source project's pictures are known already.
-  if (run.state.reshoot)
+  if (run.state.reshoot) {
     TRY(media::copy_file(base_database(run.paths), run.database(), run.cancel()));
+    TRY(reconstruction::take_over_lenses(run.database(), base_model(run.paths)));
+  }
   const std::vector<CameraGroup> groups = TRY(group_by_camera(run));
   uint64_t total = 0, done = 0;
   for (const CameraGroup& group : groups) total += group.names.size();
@@ -106,7 +108,12 @@ Result<> extract_features(Run& run) {
   for (const CameraGroup& group : groups) {
     TRY(run.cancel().check());
     TRY(extract_group_features(run, group));
-    done += group.names.size();
+    const uint64_t count = group.names.size();
+    run.context.report({.stage = PipelineStage::kExtractingFeatures,
+                        .message = fmt::format("正在分析画面（{}/{}）", done + count, total),
+                        .current = count,  // and those before it
+                        .unit = "images"});
+    done += count;
   }
   run.context.report({.source = ""});
   return record_cameras(run);

@@ -15,17 +15,22 @@ namespace {
 constexpr const char* kPlacedSplats = "placed-initialization.ply";
 constexpr const char* kGrownSplats = "grown-initialization.ply";
 
+Result<> check_unchanged(const InitializationFile& file, const CancelToken& cancel) {
+  const uint64_t size = TRY(platform::link_status(file.path)).size;
+  return reconstruction::verify_initialization(
+      file.path, {.identity = file.identity, .file_size = size}, cancel);
+}
+
 Result<> move_away(const Run& run, const std::vector<InitializationFile>& files) {
   const Path archive =
       run.paths.work_dir / "initialization-archive" / platform::random_uuid().text();
-  TRY(platform::create_folders(archive));
+  TRY_CONTEXT(platform::create_folders(archive), "io_substep=create_initialization_archive");
   for (const InitializationFile& file : files) {
-    const uint64_t size = TRY(platform::link_status(file.path)).size;
-    TRY(reconstruction::verify_initialization(
-        file.path, {.identity = file.identity, .file_size = size}, run.cancel()));
-    TRY(move_to_archive(
-        file.path, archive / file.path.filename(), run.cancel(), [](const RetryArchiveIo&) {},
-        platform::move_new));
+    TRY_CONTEXT(check_unchanged(file, run.cancel()), "io_substep=revalidate_owned_file");
+    TRY_CONTEXT(move_to_archive(
+                    file.path, archive / file.path.filename(), run.cancel(),
+                    [](const RetryArchiveIo&) {}, platform::move_new),
+                "io_substep=archive_owned_file");
   }
   return {};
 }

@@ -43,7 +43,12 @@ Result<Path> train_once(Run& run, const engines::TrainingGpu& gpu,
                                  .preset = training.resolved->preset,
                                  .alpha = alpha_of(run.state),
                                  .gpu = gpu};
-  if (initialization) request.initial_sh_degree = initialization->identity.sh_degree;
+  if (initialization) {
+    request.initial_sh_degree = initialization->identity.sh_degree;
+    // Earlier versions had settings of their own for such a training.
+    if (const ReshootRecipe* recipe = reshoot_recipe(run.state))
+      request.warm_start = recipe->warm_parameters;
+  }
   auto model = engines::run_trainer(step, request, run.context);
   if (model && limit) training.resolved->preset.max_splats = limit;
   // A retry that the user has stopped is still to be done.

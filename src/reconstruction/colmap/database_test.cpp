@@ -138,7 +138,8 @@ TEST_F(ColmapDatabaseTest, AgreesWithTheModelMadeFromIt) {
   // A database after this change still holds the model's features, and can take more images.
   const std::tuple<const char*, bool, bool> cases[] = {
       {"", true, true},
-      {"INSERT INTO images VALUES(3,'c.jpg',1); INSERT INTO cameras VALUES(7,1,9,9)", true, true},
+      {"INSERT INTO images VALUES(3,'c.jpg',1); INSERT INTO cameras VALUES(7,1,9,9,NULL)", true,
+       true},
       {"UPDATE cameras SET width=641", false, false},
       {"UPDATE cameras SET model=2", false, false},
       {"UPDATE images SET name='Right.jpg' WHERE image_id=2", false, false},

@@ -38,11 +38,13 @@ inline void change_database(const Path& path, const std::string& sql) {
 // Every keypoint is an observation; the first two images match in their first keypoints.
 inline void write_database(const ColmapSparseModel& model, const Path& path) {
   ASSERT_TRUE(platform::remove_file(path));
-  std::string sql = std::string("BEGIN;") + kTables + kFrameTables;
+  std::string sql =
+      std::string("BEGIN;") + kTables + kFrameTables + "ALTER TABLE cameras ADD params BLOB;";
   for (const auto& camera : model.cameras)
     sql += fmt::format(
-        "INSERT INTO cameras VALUES({0},{1},{2},{3}); INSERT INTO rigs VALUES({0},{0},0);",
-        camera.camera_id, static_cast<int>(camera.model_id), camera.width, camera.height);
+        "INSERT INTO cameras VALUES({0},{1},{2},{3},{4}); INSERT INTO rigs VALUES({0},{0},0);",
+        camera.camera_id, static_cast<int>(camera.model_id), camera.width, camera.height,
+        hex_of(camera.params));
   for (const auto& image : model.images) {
     std::vector<float> keypoints;
     for (const auto& seen : image.observations) {

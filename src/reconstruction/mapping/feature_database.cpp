@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/database.h"
+#include "reconstruction/colmap/model_reader.h"
 
 namespace torvane::reconstruction {
 namespace {
@@ -92,6 +93,21 @@ Result<std::map<std::string, uint32_t, std::less<>>> read_image_cameras(const Pa
     cameras.emplace(TRY(row.text(0)), camera);
   }
   return cameras;
+}
+
+Result<> take_over_lenses(const Path& database, const Path& model) {
+  const auto cameras = TRY(read_colmap_cameras(model));
+  const auto connection = TRY(map_colmap_database_error(SqliteDatabase::open_writable(database)));
+  TRY(map_colmap_database_error(connection.execute("BEGIN")));
+  auto update = TRY(map_colmap_database_error(
+      connection.query("UPDATE cameras SET params=CAST(? AS BLOB) WHERE camera_id=?")));
+  for (const ColmapCameraRecord& camera : cameras) {
+    update.bind(1, {reinterpret_cast<const char*>(camera.params.data()),
+                    camera.params.size() * sizeof(double)});
+    update.bind(2, camera.camera_id);
+    TRY(map_colmap_database_error(update.next()));
+  }
+  return map_colmap_database_error(connection.execute("COMMIT"));
 }
 
 Result<DatabaseTotals> read_database_totals(const Path& database) {

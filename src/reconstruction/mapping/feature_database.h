@@ -20,6 +20,10 @@ Result<std::optional<uint32_t>> find_begun_camera(const Path& database, const Na
 // The camera of every image in the database, by the image's name.
 Result<std::map<std::string, uint32_t, std::less<>>> read_image_cameras(const Path& database);
 
+// Gives the database's cameras the lenses that a model has found out since. Pictures that join them
+// are compared with these.
+Result<> take_over_lenses(const Path& database, const Path& model);
+
 // How much the mapper has to work on.
 struct DatabaseTotals {
   uint64_t images = 0;

@@ -1,5 +1,6 @@
 #include "pipeline/reshoot/snapshot/snapshot.h"
 
+#include "base/failure_name.h"
 #include "base/sha256.h"
 #include "base/text.h"
 #include "base/threads.h"
@@ -166,8 +167,9 @@ bool says_nothing_of_files(const Error& failure) {
 
 std::unexpected<Error> damaged_copy_error(const Error& failure) {
   if (says_nothing_of_files(failure)) return fail(failure);
-  return fail("原项目的副本已损坏，无法继续。原项目保持不变，请重新把新素材添加到原项目。\n" +
-              failure.detail());
+  return fail(FailureName::kDamagedCopy,
+              "原项目的副本已损坏，无法继续。原项目保持不变，请重新把新素材添加到原项目。\n" +
+                  failure.detail());
 }
 
 }  // namespace torvane::pipeline

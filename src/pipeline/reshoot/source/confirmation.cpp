@@ -2,6 +2,7 @@
 
 #include "media/files_identity.h"
 #include "pipeline/inputs/input_identity.h"
+#include "pipeline/inputs/input_paths.h"
 #include "pipeline/inputs/request_validation.h"
 #include "pipeline/reshoot/source/own_material.h"
 #include "platform/files.h"
@@ -29,10 +30,13 @@ Result<Capture> look_at(const engines::EnginePaths& engines, const MaterialInput
 
 Result<> check_capture(const ConfirmedReshoot& project, const MaterialInput& material,
                        const Capture& capture, const CancelToken& cancel) {
-  if (const auto reason = find_incompatibility(project.inspection.projection, capture.detection,
-                                               capture.projection))
-    return fail(*reason);
-  return reject_reused_source_material(project.source, material.source, cancel);
+  const auto reason =
+      find_incompatibility(project.inspection.projection, capture.detection, capture.projection);
+  const Result<> checked =
+      reason ? fail(*reason)
+             : reject_reused_source_material(project.source, material.source, cancel);
+  if (checked || checked.error().is_cancelled()) return checked;
+  return fail(checked.error().about(given_paths(material.source).front()));
 }
 
 }  // namespace
@@ -52,10 +56,11 @@ ServiceResult<> authorize_source_project(const ValidatedReshootSource& source,
 std::optional<std::string> find_incompatibility(VideoProjection project,
                                                 const media::ProjectionDetection& capture,
                                                 VideoProjection choice) {
-  const bool can_be =
-      project == VideoProjection::kEquirectangular ? capture.supported_erp : !capture.confirmed_erp;
+  const bool of_panoramas = project == VideoProjection::kEquirectangular;
+  const bool can_be = of_panoramas ? capture.supported_erp : !capture.confirmed_erp;
   if (can_be && (choice == VideoProjection::kAuto || choice == project)) return std::nullopt;
-  return "全景项目仅支持完整全景视频或全景图片补拍，暂不支持普通素材。";
+  return of_panoramas ? "全景项目仅支持完整全景视频或全景图片补拍，暂不支持普通素材。"
+                      : "普通项目仅支持普通视频或图片补拍，暂不支持全景素材。";
 }
 
 Result<> check_new_captures(const engines::EnginePaths& engines, const ConfirmedReshoot& project,

@@ -106,7 +106,16 @@ TEST_F(Confirmation, TheUserAgreesToOneStateOfTheProject) {
 
 TEST_F(Confirmation, PanoramasAndOrdinaryPicturesStayApart) {
   write_panoramas();
-  EXPECT_THAT(refusal(photos("panoramas")), HasSubstr("全景项目仅支持完整全景视频"));
+  EXPECT_THAT(refusal(photos("panoramas")), HasSubstr("普通项目仅支持普通视频或图片补拍"));
+  // Of several captures the one is named that doesn't fit.
+  GenerationInputs both = photos("new");
+  auto& captures = std::get<MaterialInputs>(both.value).items;
+  captures.push_back(std::get<MaterialInputs>(photos("panoramas").value).items[0]);
+  for (MaterialInput& capture : captures)
+    capture.identity = compute_input_identity(capture.source).value();
+  const auto refused = confirm_reshoot({}, request, both, run);
+  ASSERT_FALSE(refused);
+  EXPECT_EQ(refused.error().file(), folder / "panoramas");
   EXPECT_THAT(refusal({ReconstructionInput()}), HasSubstr("补拍暂不支持导入 COLMAP 重建结果"));
 
   constexpr auto kPanorama = VideoProjection::kEquirectangular;
@@ -116,7 +125,7 @@ TEST_F(Confirmation, PanoramasAndOrdinaryPicturesStayApart) {
   EXPECT_FALSE(find_incompatibility(kPanorama, proven));
   EXPECT_FALSE(find_incompatibility(kPanorama, shaped, kPanorama));
   EXPECT_TRUE(find_incompatibility(kPanorama, shaped, kOrdinary));
-  EXPECT_TRUE(find_incompatibility(kPanorama, {}));
+  EXPECT_THAT(*find_incompatibility(kPanorama, {}), HasSubstr("全景项目仅支持完整全景视频"));
   EXPECT_TRUE(find_incompatibility(kOrdinary, proven));
   EXPECT_TRUE(find_incompatibility(kOrdinary, shaped, kPanorama));
   EXPECT_FALSE(find_incompatibility(kOrdinary, shaped, kOrdinary));

@@ -1,19 +1,21 @@
 #include "pipeline/reshoot/source/new_project.h"
 
 #include "json/json.h"
+#include "media/working_images.h"
 #include "pipeline/inputs/input_paths.h"
+#include "platform/files.h"
 #include "project/project_model.h"
 
 namespace torvane::pipeline {
 namespace {
 
-// From what the user says of the finished model follows whether its cameras are used again. Its
-// splats never are: with them training takes twice as long, and the model gets no better.
-ReshootPlan choose_plan(ModelCondition condition) {
+// From what the user says of the finished model follows how much of it is used again.
+ReshootPlan choose_plan(ModelCondition condition, bool warm_available) {
   const bool is_misplaced = condition == ModelCondition::kGeometry;
+  const bool is_good = condition == ModelCondition::kGood;
   return {
       .reconstruction = is_misplaced ? ReconstructionMode::kFull : ReconstructionMode::kIncremental,
-      .training = TrainingMode::kCold};
+      .training = is_good && warm_available ? TrainingMode::kWarm : TrainingMode::kCold};
 }
 
 }  // namespace
@@ -21,6 +23,9 @@ ReshootPlan choose_plan(ModelCondition condition) {
 void describe_reshoot(const ConfirmedReshoot& confirmed, const GenerationInputs& inputs,
                       NewProject& project) {
   const auto& [source, inspection] = confirmed;
+  const uint64_t masks = std::ranges::count_if(source.names, [&](const std::string& name) {
+    return platform::is_file(media::mask_path(source.masks, name));
+  });
   project.name = source.metadata.name + "_补拍";
   project.reshoot = project::ReshootProvenance{
       .source_project_id = source.paths.id,
@@ -31,12 +36,14 @@ void describe_reshoot(const ConfirmedReshoot& confirmed, const GenerationInputs&
       .camera_model = inspection.camera_model,
       .width = inspection.width,
       .height = inspection.height,
+      .has_alpha = masks > 0,
+      .mask_count = masks,
       .source_image_count = inspection.source_image_count};
 }
 
-Result<ReshootState> first_reshoot_state(ReshootOptions options, const GenerationInputs& inputs,
-                                         const Uuid& project_id) {
-  const ReshootPlan plan = choose_plan(options.condition);
+Result<ReshootState> first_reshoot_state(const ConfirmedReshoot& confirmed, ReshootOptions options,
+                                         const GenerationInputs& inputs, const Uuid& project_id) {
+  const ReshootPlan plan = choose_plan(options.condition, confirmed.inspection.warm_available);
   ReshootRecipe recipe{.normal_parameters_version = 1,
                        .options = std::move(options),
                        .initial = plan,

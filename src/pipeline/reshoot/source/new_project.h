@@ -13,8 +13,8 @@ void describe_reshoot(const ConfirmedReshoot& confirmed, const GenerationInputs&
 
 // Nothing is finished yet. The options are the request's, with the fallbacks that the user allows
 // for the whole run.
-Result<ReshootState> first_reshoot_state(ReshootOptions options, const GenerationInputs& inputs,
-                                         const Uuid& project_id);
+Result<ReshootState> first_reshoot_state(const ConfirmedReshoot& confirmed, ReshootOptions options,
+                                         const GenerationInputs& inputs, const Uuid& project_id);
 
 // The identities of all captures, in their order, as one text. Every capture must have its own.
 Result<std::string> combined_input_identity(const MaterialInputs& captures);

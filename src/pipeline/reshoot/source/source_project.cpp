@@ -4,6 +4,7 @@
 #include "base/sha256.h"
 #include "pipeline/earlier/source/earlier_source.h"
 #include "pipeline/publication/publication_check.h"
+#include "pipeline/reshoot/snapshot/snapshot.h"
 #include "pipeline/reshoot/source/prepared_pictures.h"
 #include "pipeline/state/gps_manifest.h"
 #include "pipeline/state/run_documents.h"
@@ -28,6 +29,19 @@ Result<std::vector<std::string>> check_state(const PipelineStateFile& state) {
     return fail(FailureName::kIncompleteSource,
                 "原项目的 COLMAP 专用图片不完整或与原始帧不一致，无法安全进行增量补拍");
   return names;
+}
+
+// A finished model once had enough pictures: what is wrong with its files has happened since.
+Result<> check_registration(const ValidatedReshootSource& source) {
+  const auto registration =
+      reconstruction::check_sparse_registration(source.sparse_model, source.names.size());
+  if (registration) return {};
+  const Error& failure = registration.error();
+  if (says_nothing_of_files(failure)) return fail(failure);
+  Path lost = source.sparse_model;
+  for (const char* name : reconstruction::kBinaryModelFiles)
+    if (!platform::is_file(source.sparse_model / name)) lost = source.sparse_model / name;
+  return fail(named(FailureName::kIncompleteSource, failure.about(lost)));
 }
 
 // The model that positions have placed, in the folder of the one that it was made from.
@@ -102,7 +116,7 @@ Result<ValidatedReshootSource> validate_reshoot_source_snapshot(const Uuid& proj
     return fail(FailureName::kIncompleteSource, "原项目缺少相机重建数据库，无法进行增量补拍");
   if (gps_checkpoint_usable(source.state.gps))
     source.sparse_model = TRY(find_placed_model(source, cancel));
-  TRY(reconstruction::check_sparse_registration(source.sparse_model, source.names.size()));
+  TRY(check_registration(source));
   TRY(check_recorded_model(source.state, source.sparse_model, cancel));
   TRY(check_cameras(source, TRY(check_prepared_pictures(source.paths, source.state, cancel)),
                     cancel));

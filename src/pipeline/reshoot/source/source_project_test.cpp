@@ -140,13 +140,25 @@ TEST_F(ReshootSource, EachDamageHasItsSentence) {
          ASSERT_TRUE(platform::File::append(p.photos / "1.jpg")->write("a caption"));
        },
        "素材文件已发生变化，请重新分析后再生成\nfound=changed_captures\npath=", "/1.jpg"},
+      {"a photo's date was changed",
+       [&](Project p) {
+         p.change_state([&](PipelineStateFile& state) {
+           state.artifact_manifests.entries["prepared"].files = {
+               *fingerprint_artifact_file(p.paths.root, first(p.paths.frames_dir), {})};
+         });
+         std::filesystem::last_write_time(p.photos / "1.jpg", {});
+       },
+       ""},
       {"COLMAP saw a narrower picture",
        [&](Project p) {
          p.write(first(p.paths.colmap_frames_dir), media::fixtures::jpeg({63, 48}));
        },
        "COLMAP 图片尺寸与原始准备帧不一致："},
       {"no sparse model", [&](Project p) { ASSERT_TRUE(platform::remove_tree(model(p))); },
-       "稀疏重建输出不完整："},
+       "稀疏重建输出不完整：", "points3D.bin"},
+      {"a lost file of the sparse model",
+       [&](Project p) { ASSERT_TRUE(platform::remove_file(model(p) / "images.bin")); },
+       "found=incomplete_source", "images.bin"},
       {"another camera in the database",
        [](Project p) {
          reconstruction::change_database(p.paths.colmap_dir / "database.db",
