@@ -49,10 +49,10 @@ void TaskService::watch_other_programs() {
 void TaskService::take_over(TaskRecord task) {
   const Uuid id = task.task_id;
   {
-    std::lock_guard recovery(recovery_);
+    const auto recovery = recovery_.hold();
     // Another thread may have been first.
     if (store_.find(id) || !store_.put(std::move(task))) return;
-    doubtful_.push_back(id);
+    recovery->doubtful.push_back(id);
     repaired_ = false;
   }
   (void)recover();

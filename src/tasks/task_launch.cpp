@@ -183,7 +183,7 @@ ServiceResult<LaunchOutcome> TaskService::launch(const Uuid& task_id,
   TRY(recover_first());
   // Its project may be back from the trash.
   if (TRY(find(task_id)).project_deleted) TRY(adopt_projects());
-  const auto launching = TRY(lock_unless_cancelled(launches_, caller.cancel));
+  const auto held = launches_.hold(TRY(lock_unless_cancelled(launches_.mutex(), caller.cancel)));
   const std::optional<TaskRecord> before = store_.find(task_id);
   if (!before) return fail("TASK_NOT_FOUND", "任务不存在");
   if (before->project_deleted) return std::unexpected(deleted_project_error());
@@ -196,7 +196,7 @@ ServiceResult<LaunchOutcome> TaskService::launch(const Uuid& task_id,
     return fail("TASK_NOT_RESUMABLE",
                 "Only failed, cancelled, or interrupted tasks may be continued");
   if (const auto other = store_.find_if(works)) return std::unexpected(busy(*other));
-  if (const auto hold = hold_.lock()) return fail("TASK_BUSY", hold->refusal);
+  if (const auto hold = held->lock()) return fail("TASK_BUSY", hold->refusal);
   TRY(let_last_run_leave(caller.cancel));
   platform::FileLock lock = TRY(take_generation_lock(setup_.generation_lock));
 
@@ -228,21 +228,21 @@ ServiceResult<LaunchOutcome> TaskService::launch(const Uuid& task_id,
 
 ServiceResult<std::shared_ptr<const void>> TaskService::hold_generations(std::string refusal) {
   TRY(recover_first());
-  const std::lock_guard launching(launches_);
+  const auto held = launches_.hold();
   if (const auto other = store_.find_if(works)) return std::unexpected(busy(*other));
   TRY(let_last_run_leave({}));
   auto lock = TRY(take_generation_lock(setup_.generation_lock));
   const auto hold = std::make_shared<const Hold>(Hold{std::move(lock), std::move(refusal)});
-  hold_ = hold;
+  *held = hold;
   return hold;
 }
 
 // The task of the latest run has ended, but its thread may still be busy with that.
 Result<> TaskService::let_last_run_leave(const CancelToken& cancel) const {
-  std::unique_lock lock(mutex_);
-  while (run_) {
+  auto run = run_.hold();
+  while (*run) {
     TRY(cancel.check());
-    idle_.wait_for(lock, 100ms);
+    idle_.wait_for(run.lock(), 100ms);
   }
   return {};
 }
@@ -251,16 +251,13 @@ ServiceResult<> TaskService::begin(const std::shared_ptr<Run>& run, const TaskRe
   const RunOrder order{task, [this, run = run.get()](const project::ProjectMetadata& project) {
                          return bind_project(*run, project);
                        }};
-  std::unique_lock slot(mutex_);
-  run_ = run;
-  slot.unlock();
+  *run_.hold() = run;
   // Whoever cancelled the task before there was a run to tell.
   if (store_.find(run->task_id)->status == TaskStatus::kCancelling) run->context.cancel.cancel();
   try {
     worker_ = std::jthread([this, run, order] { work(run, order); });
   } catch (const std::system_error& error) {  // the system gives no more threads
-    slot.lock();
-    run_.reset();
+    run_.hold()->reset();
     return fail("START_FAILED", error.what());
   }
   news_.add_change(run->task_id);

@@ -121,23 +121,24 @@ bool save_repaired(TaskStore& store) {
 
 ServiceResult<> TaskService::recover() {
   if (repaired_) return {};
-  std::unique_lock recovery(recovery_, std::defer_lock);
+  std::unique_lock lock(recovery_.mutex(), std::defer_lock);
   // What is known meanwhile is true enough for a list.
-  if (loaded_ && !recovery.try_lock()) return {};
-  if (!recovery.owns_lock()) recovery.lock();
-  if (!loaded_) TRY(load());
-  return repair_tasks();
+  if (loaded_ && !lock.try_lock()) return {};
+  if (!lock.owns_lock()) lock.lock();
+  const auto recovery = recovery_.hold(std::move(lock));
+  if (!loaded_) TRY(load(*recovery));
+  return repair_tasks(*recovery);
 }
 
 ServiceResult<> TaskService::recover_first() {
   if (repaired_) return {};
-  std::lock_guard recovery(recovery_);
-  if (!loaded_) TRY(load());
-  return repair_tasks();
+  const auto recovery = recovery_.hold();
+  if (!loaded_) TRY(load(*recovery));
+  return repair_tasks(*recovery);
 }
 
 // The folder is this program's alone from now on: no task in it is running.
-ServiceResult<> TaskService::load() {
+ServiceResult<> TaskService::load(Recovery& recovery) {
   TRY(platform::create_folders(setup_.folder));
   auto owner = platform::FileLock::take(setup_.folder / "owner.lock", platform::LockWait::kNo);
   if (!owner) {
@@ -148,24 +149,24 @@ ServiceResult<> TaskService::load() {
                                                  owner.error().detail()))));
   }
   TRY(store_.load());
-  doubtful_ = store_.ids_if([](const TaskRecord& task) { return !is_up_to_date(task); });
-  for (const Uuid& id : doubtful_)
+  recovery.doubtful = store_.ids_if([](const TaskRecord& task) { return !is_up_to_date(task); });
+  for (const Uuid& id : recovery.doubtful)
     store_.change(id, [](TaskRecord& task) {
       if (is_active(task.status)) change(task, TaskStatus::kInterrupted);
     });
   save_repaired(store_);
-  owner_ = *std::move(owner);
+  recovery.owner = *std::move(owner);
   loaded_ = true;
-  for (const Uuid& id : doubtful_) news_.add_change(id);
+  for (const Uuid& id : recovery.doubtful) news_.add_change(id);
   return {};
 }
 
 // Not while another program generates: it may work in the very project of a task. Only a held lock
 // says so; who can't open the lock file at all would wait for ever.
-ServiceResult<> TaskService::repair_tasks() {
+ServiceResult<> TaskService::repair_tasks(Recovery& recovery) {
   if (repaired_) return {};
   std::optional<platform::FileLock> generation;
-  if (!doubtful_.empty()) {
+  if (!recovery.doubtful.empty()) {
     auto lock = take_generation_lock(setup_.generation_lock);
     if (!lock && lock.error().code == "TASK_BUSY") return {};
     if (lock) {
@@ -175,7 +176,7 @@ ServiceResult<> TaskService::repair_tasks() {
     }
   }
   std::vector<Path> published;
-  for (const Uuid& id : doubtful_) {
+  for (const Uuid& id : recovery.doubtful) {
     std::optional<TaskRecord> task = store_.find(id);
     if (!task) continue;
     const uint64_t revision = task->revision;
@@ -193,7 +194,7 @@ ServiceResult<> TaskService::repair_tasks() {
     });
   }
   if (save_repaired(store_)) std::ranges::for_each(published, finish_publication);
-  for (const Uuid& id : std::exchange(doubtful_, {})) news_.add_change(id);
+  for (const Uuid& id : std::exchange(recovery.doubtful, {})) news_.add_change(id);
   repaired_ = true;
   return {};
 }

@@ -294,10 +294,7 @@ void TaskService::finish(Run& run, const Result<PipelineResult>& result) {
     running_task_.show(*task);
   }
   run.generation_lock.reset();
-  {
-    std::lock_guard lock(mutex_);
-    run_.reset();
-  }
+  run_.hold()->reset();
   idle_.notify_all();
   if (is_current) news_.add_change(run.task_id);
 }

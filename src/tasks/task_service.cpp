@@ -25,10 +25,7 @@ TaskService::~TaskService() {
   if (watcher_.joinable()) watcher_.join();
 }
 
-std::shared_ptr<TaskService::Run> TaskService::current_run() const {
-  std::lock_guard lock(mutex_);
-  return run_;
-}
+std::shared_ptr<TaskService::Run> TaskService::current_run() const { return *run_.hold(); }
 
 TaskNews::Following TaskService::follow(TaskListener listener) {
   return news_.follow(std::move(listener));
@@ -106,7 +103,7 @@ ServiceResult<> TaskService::select_gpu(const Uuid& task_id,
                                         const process::GpuSelection& selection) {
   TRY(find(task_id));
   const json::Value value = TRY(json::to_value(selection));
-  std::lock_guard launches(launches_);
+  const auto launches = launches_.hold();
   ServiceResult<> selected = fail("TASK_NOT_FOUND", "Task does not exist");
   store_.change(task_id, [&](TaskRecord& task) {
     auto& parameters = task.request_parameters;
@@ -138,8 +135,8 @@ std::shared_ptr<const process::ColmapAccelerationStatus> TaskService::accelerati
 }
 
 void TaskService::wait_until_idle() const {
-  std::unique_lock lock(mutex_);
-  idle_.wait(lock, [&] { return run_ == nullptr; });
+  auto run = run_.hold();
+  idle_.wait(run.lock(), [&] { return *run == nullptr; });
 }
 
 }  // namespace torvane::tasks

@@ -8,6 +8,7 @@
 
 #include <condition_variable>
 
+#include "base/guarded.h"
 #include "pipeline/inputs/request_validation.h"
 #include "pipeline/reshoot/source/confirmation.h"
 #include "pipeline/run/pipeline_result.h"
@@ -143,10 +144,14 @@ class TaskService {
 
   // Reads tasks.json once, and brings it up to date as soon as no other program generates. The
   // second one also waits where another thread is doing that.
+  struct Recovery {
+    std::optional<platform::FileLock> owner;  // of the folder
+    std::vector<Uuid> doubtful;               // tasks that may not say what has become of them
+  };
   ServiceResult<> recover();
   ServiceResult<> recover_first();
-  ServiceResult<> load();
-  ServiceResult<> repair_tasks();
+  ServiceResult<> load(Recovery& recovery);
+  ServiceResult<> repair_tasks(Recovery& recovery);
 
   ServiceResult<std::optional<TaskRecord>> find_created(const TaskRequest& request,
                                                         const json::Value& parameters);
@@ -182,9 +187,7 @@ class TaskService {
   TaskStore store_;
   TaskNews news_;
 
-  std::mutex recovery_;                      // over the next two members
-  std::optional<platform::FileLock> owner_;  // of the folder
-  std::vector<Uuid> doubtful_;               // tasks that may not say what has become of them
+  Guarded<Recovery> recovery_;
   std::atomic<bool> loaded_ = false, repaired_ = false;
 
   std::mutex creations_;  // held while a request is compared with those before it
@@ -192,12 +195,11 @@ class TaskService {
     platform::FileLock generation;
     std::string refusal;
   };
-  std::timed_mutex launches_;       // held by whoever begins a run or changes what one begins with
-  std::weak_ptr<const Hold> hold_;  // guarded by it
+  // Held by whoever begins a run or changes what one begins with.
+  Guarded<std::weak_ptr<const Hold>, std::timed_mutex> launches_;
 
-  mutable std::mutex mutex_;  // over the next two members
-  mutable std::condition_variable idle_;
-  std::shared_ptr<Run> run_;
+  Guarded<std::shared_ptr<Run>> run_;     // null when none works
+  mutable std::condition_variable idle_;  // then
 
   const CancelToken closing_;
   std::jthread worker_, watcher_;

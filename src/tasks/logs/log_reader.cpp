@@ -94,8 +94,11 @@ class PageReader {
   ServiceResult<std::optional<OpenLog>> open(const RegisteredLog& log);
   ServiceResult<Start> starting_point(const std::string& source, const OpenLog& open);
   ServiceResult<bool> is_closed(const OpenLog& open) const;
-  bool has_turn(const LogWindow& window, const WindowBytes& plan, const OpenLog& open,
-                bool tail) const;
+  bool has_turn(const LogWindow& window, const Start& start, const OpenLog& open) const;
+  void show(const std::string& source, const RegisteredLog& log, const LogWindow& window,
+            bool inside_line);
+  ServiceResult<> keep_position(const std::string& source, const OpenLog& open, const Start& start,
+                                const LogWindow& window);
   std::string shown_text(const LogWindow& window, bool inside_line, bool journal);
   std::string shown_events(std::string_view text);
 
@@ -203,14 +206,21 @@ ServiceResult<bool> PageReader::is_closed(const OpenLog& open) const {
 
 // Whether the source gets a place in this page. The first one always does; what would be shown only
 // in part may have a page of its own later.
-bool PageReader::has_turn(const LogWindow& window, const WindowBytes& plan, const OpenLog& open,
-                          bool tail) const {
-  if (first_ || plan.size == 0) return true;
-  if (window.text.empty()) return false;
-  if (window.hidden) return !plan.cut;
-  if (window.inside_line && !tail)
-    return !plan.cut || window.start + window.text.size() >= open.readable;
-  return true;
+bool PageReader::has_turn(const LogWindow& window, const Start& start, const OpenLog& open) const {
+  using enum LogWindow::Kind;
+  if (first_ || start.offset == open.readable) return true;
+  const bool has_room = open.readable - start.offset < bytes_;
+  switch (window.kind) {
+    case kNothing:
+    case kNoRoom:
+      return false;
+    case kPartOfLine:
+    case kLongLine:
+      return has_room;
+    case kLines:
+      return has_room || start.tail || !window.ends_inside_line() || window.end() >= open.readable;
+  }
+  return false;
 }
 
 ServiceResult<> PageReader::read_source(const std::string& source, const RegisteredLog& log) {
@@ -236,55 +246,59 @@ ServiceResult<> PageReader::read_source(const std::string& source, const Registe
     return {};
   }
 
-  const WindowRequest request = {.from = start.offset,
-                                 .readable = open->readable,
-                                 .tail = start.tail,
-                                 .live = live_,
-                                 .bytes = bytes_,
-                                 .lines = lines_};
-  const WindowBytes plan = plan_window(request);
-  std::string bytes(std::min(plan.size, open->readable - plan.start), '\0');
-  if (TRY(open->file.read_at(plan.start, bytes)) != bytes.size())
-    return std::unexpected(Error::io(IoKind::kUnexpectedEof, "failed to fill whole buffer"));
-  const LogWindow window = take_window(request, plan, std::move(bytes));
+  const LogWindow window = TRY(read_window(open->file, {.from = start.offset,
+                                                        .readable = open->readable,
+                                                        .tail = start.tail,
+                                                        .live = live_,
+                                                        .bytes = bytes_,
+                                                        .lines = lines_}));
   page_.truncated |= window.truncated;
-  if (!has_turn(window, plan, *open, start.tail)) {
-    if (start.offset < open->readable) defer();
+  if (!has_turn(window, start, *open)) {
+    defer();
     journal_is_incomplete(log);
     return {};
   }
-  if (window.text.empty() && plan.cut && plan.size > 0 && window.too_small)
+  if (window.kind == LogWindow::Kind::kNoRoom)
     return fail("LOG_WINDOW_TOO_SMALL", "max_bytes 不足以读取完整 UTF-8 字符，请增大读取窗口");
-
-  const uint64_t end = window.start + window.text.size();
-  if (!window.text.empty()) {
-    std::string text = shown_text(window, start.before.inside_line, log.activity);
-    const std::string& counted = progress_ == ProgressLines::kShown ? window.text : text;
-    first_ = false;
-    bytes_ -= std::min<uint64_t>(bytes_, counted.size());
-    const size_t taken = std::ranges::count(counted, '\n') + window.inside_line;
-    lines_ -= std::min(lines_, taken);
-    if (!text.empty() || progress_ == ProgressLines::kShown)
-      page_.entries.push_back(
-          {.source = source, .text = std::move(text), .partial_line = window.one_long_line});
-    if (end < open->readable) {
-      page_.truncated = true;
-      page_.has_more |= !live_ || plan.cut || window.more_lines;
-    }
+  if (window.kind != LogWindow::Kind::kNothing) {
+    show(source, log, window, start.before.inside_line);
+    page_.truncated |= window.end() < open->readable;
+    page_.has_more |= window.more;
   }
-  std::string anchor = TRY(position_anchor(open->file, end));
+  return keep_position(source, *open, start, window);
+}
+
+// Gives the window a place in the page, of which that takes a part.
+void PageReader::show(const std::string& source, const RegisteredLog& log, const LogWindow& window,
+                      bool inside_line) {
+  std::string text = shown_text(window, inside_line, log.activity);
+  const bool shows_all = progress_ == ProgressLines::kShown;
+  const std::string& counted = shows_all ? window.text : text;
+  first_ = false;
+  bytes_ -= std::min<uint64_t>(bytes_, counted.size());
+  const size_t taken = std::ranges::count(counted, '\n') + window.ends_inside_line();
+  lines_ -= std::min(lines_, taken);
+  if (text.empty() && !shows_all) return;
+  page_.entries.push_back({.source = source,
+                           .text = std::move(text),
+                           .partial_line = window.kind == LogWindow::Kind::kLongLine});
+}
+
+ServiceResult<> PageReader::keep_position(const std::string& source, const OpenLog& open,
+                                          const Start& start, const LogWindow& window) {
+  std::string anchor = TRY(position_anchor(open.file, window.end()));
   cursor_.files[source] = {
-      .identity = open->identity,
-      .offset = end,
+      .identity = open.identity,
+      .offset = window.end(),
       .anchor = std::move(anchor),
       .rebased = start.reset || start.before.rebased,
-      .inside_line = window.text.empty() ? start.before.inside_line : window.inside_line};
+      .inside_line = window.text.empty() ? start.before.inside_line : window.ends_inside_line()};
   return {};
 }
 
 std::string PageReader::shown_text(const LogWindow& window, bool inside_line, bool journal) {
   std::string text = to_utf8(window.text);
-  if (window.hidden) {
+  if (window.kind == LogWindow::Kind::kPartOfLine || window.kind == LogWindow::Kind::kLongLine) {
     text = kHiddenLine;
   } else if (inside_line) {
     // Its beginning was in an earlier page.

@@ -31,52 +31,58 @@ size_t whole_characters(std::string_view text) {
   return there < character_size(text[last - 1]) ? last - 1 : text.size();
 }
 
-}  // namespace
-
-WindowBytes plan_window(const WindowRequest& request) {
-  const uint64_t there = request.readable - std::min(request.readable, request.from);
-  const uint64_t size = std::min(request.bytes, there);
-  return {.start = request.tail ? std::max(request.from, request.readable - size) : request.from,
-          .size = size,
-          .cut = request.bytes <= there};
-}
-
-LogWindow take_window(const WindowRequest& request, const WindowBytes& plan, std::string bytes) {
-  LogWindow window = {.start = plan.start, .text = std::move(bytes)};
+// The last lines of what was read, no more than are wanted. Moves the window's start to them.
+void take_tail(LogWindow& window, const WindowRequest& request) {
   std::string& text = window.text;
   const auto drop = [&](size_t count) {
     text.erase(0, count);
     window.start += count;
   };
-  if (request.tail) {
-    if (window.start > request.from) {
-      window.truncated = true;
-      drop(text.find('\n') + 1);  // npos + 1 is 0
-    }
-    const size_t continued = std::ranges::find_if_not(text, continues_character) - text.begin();
-    window.too_small = continued > 0 && continued == text.size();
-    drop(continued);
-    if (const size_t lines = count_lines(text); lines > request.lines) {
-      window.truncated = true;
-      drop(end_of_line(text, lines - request.lines));
-    }
+  if (window.start > request.from) {
+    window.truncated = true;
+    drop(text.find('\n') + 1);  // npos + 1 is 0
   }
+  const size_t continued = std::ranges::find_if_not(text, continues_character) - text.begin();
+  if (continued > 0 && continued == text.size()) window.kind = LogWindow::Kind::kNoRoom;
+  drop(continued);
+  if (const size_t lines = count_lines(text); lines > request.lines) {
+    window.truncated = true;
+    drop(end_of_line(text, lines - request.lines));
+  }
+}
 
-  const bool more_behind = window.start + text.size() < request.readable;
-  if ((request.live || more_behind) && !text.ends_with('\n')) {
-    const size_t end = text.rfind('\n') + 1;
-    window.one_long_line = end == 0 && plan.cut && !text.empty();
-    if (!window.one_long_line) text.resize(end);
-  }
-  window.more_lines = count_lines(text) > request.lines;
-  if (window.more_lines) text.resize(end_of_line(text, request.lines));
+}  // namespace
+
+Result<LogWindow> read_window(const platform::File& log, const WindowRequest& request) {
+  using enum LogWindow::Kind;
+  const uint64_t there = request.readable - std::min(request.readable, request.from);
+  const uint64_t size = std::min(request.bytes, there);
+  const bool cut = request.bytes <= there;
+  LogWindow window{.start = request.tail ? request.readable - size : request.from};
+  std::string& text = window.text;
+  text.resize(size);
+  if (TRY(log.read_at(window.start, text)) != size)
+    return fail(Error::io(IoKind::kUnexpectedEof, "failed to fill whole buffer"));
+  if (request.tail) take_tail(window, request);
+
+  const bool is_unfinished = request.live || window.end() < request.readable;
+  const bool is_long_line = is_unfinished && cut && !text.empty() && !text.contains('\n');
+  if (is_unfinished && !is_long_line) text.resize(text.rfind('\n') + 1);
+  const bool more_lines = count_lines(text) > request.lines;
+  if (more_lines) text.resize(end_of_line(text, request.lines));
   const size_t whole = whole_characters(text);
-  window.too_small |= whole == 0 && !text.empty();
+  if (whole == 0 && !text.empty()) window.kind = kNoRoom;
   text.resize(whole);
 
-  window.inside_line = !text.empty() && !text.ends_with('\n');
-  window.hidden =
-      window.one_long_line || (request.tail && window.start > request.from && window.inside_line);
+  if (text.empty()) {
+    if (!cut) window.kind = kNothing;  // the rest of the character will come
+  } else if (is_long_line) {
+    window.kind = kLongLine;
+  } else {
+    const bool lacks_beginning = request.tail && window.start > request.from;
+    window.kind = lacks_beginning && window.ends_inside_line() ? kPartOfLine : kLines;
+  }
+  window.more = window.end() < request.readable && (!request.live || cut || more_lines);
   return window;
 }
 

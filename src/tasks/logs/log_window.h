@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <string>
 
+#include "platform/files.h"
+
 namespace torvane::tasks {
 
 struct WindowRequest {
@@ -16,24 +18,23 @@ struct WindowRequest {
   size_t lines = 0;       // at most
 };
 
-// What is to be read from the file.
-struct WindowBytes {
-  uint64_t start = 0;
-  uint64_t size = 0;
-  bool cut = false;  // there was no room for all
-};
-WindowBytes plan_window(const WindowRequest& request);
-
 struct LogWindow {
-  uint64_t start = 0;
-  std::string text;            // whole lines; the last one may be unfinished
-  bool inside_line = false;    // it is
-  bool one_long_line = false;  // a single line has no room in the page
-  bool hidden = false;         // a part of a line, not to be shown
-  bool too_small = false;      // not even for one character
-  bool truncated = false;      // something before the text was dropped
-  bool more_lines = false;     // whole ones stand behind it
+  enum class Kind {
+    kNothing,
+    kLines,       // whole ones; the last may be unfinished
+    kPartOfLine,  // which is not to be shown
+    kLongLine,    // the same of a single line that has no room in the page
+    kNoRoom,      // not even for one character
+  };
+  Kind kind = Kind::kNothing;
+  uint64_t start = 0;  // of the text in the log
+  std::string text;
+  bool truncated = false;  // something before the text was dropped
+  bool more = false;       // can be read behind it at once
+
+  uint64_t end() const { return start + text.size(); }
+  bool ends_inside_line() const { return !text.empty() && !text.ends_with('\n'); }
 };
-LogWindow take_window(const WindowRequest& request, const WindowBytes& plan, std::string bytes);
+Result<LogWindow> read_window(const platform::File& log, const WindowRequest& request);
 
 }  // namespace torvane::tasks

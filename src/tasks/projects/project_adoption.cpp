@@ -164,7 +164,7 @@ ServiceResult<> TaskService::adopt_projects() {
   const auto other = other_programs_task();
   const auto overview = TRY(pipeline::build_project_overview());
   for (const pipeline::ProjectSummary& summary : overview.projects) {
-    std::lock_guard launches(launches_);
+    const auto launches = launches_.hold();
     const auto knows = [&](const TaskRecord& task) {
       return task.project_id == summary.id && !task.project_deleted;
     };

@@ -51,7 +51,7 @@ Result<bool> discard(const Uuid& id, std::vector<ProjectIndexEntry>& entries) {
 ServiceResult<> TaskService::delete_project(const Uuid& project_id,
                                             const std::function<ServiceResult<>()>& release) {
   TRY(recover_first());
-  const std::unique_lock launches(launches_, 1s);  // longer: a generation is about to begin
+  const std::unique_lock launches(launches_.mutex(), 1s);  // longer: a generation is about to begin
   if (!launches || is_running()) return fail("TASK_BUSY", kBusy);
   const auto generation = take_generation_lock(setup_.generation_lock);
   if (!generation && generation.error().code == "TASK_BUSY") return fail("TASK_BUSY", kBusy);
@@ -90,7 +90,7 @@ ServiceError TaskService::about_missing_project(const Uuid& project_id, const Er
 
 ServiceResult<> TaskService::delete_task(const Uuid& task_id) {
   TRY(recover_first());
-  const std::lock_guard launches(launches_);
+  const auto launches = launches_.hold();
   std::optional<TaskRecord> task = store_.find(task_id);
   if (!task) return {};
   if (is_active(task->status)) return fail("TASK_BUSY", kBusy);
