@@ -524,13 +524,17 @@ TEST_F(BrokenCard, IsLeftOut) {
 TEST_F(BrokenCard, ThatIsSlowIsTheLastChoice) {
   set("BROKEN_DRIVER_CARD", "1");
   const std::string card = "AdapterInfo . name: \"Test card\", [^}]*DiscreteGpu, number: 1, [^}]*}";
-  breaks("slow");
-  for (const char* time : {"tried", "remembered"}) {
-    EXPECT_THAT(ask_program("DiscreteGpu(2)"), testing::ContainsRegex(", " + card + "]")) << time;
-    std::filesystem::remove(folder_ / "fault");
+  // One that is busy later has still computed right.
+  for (const char* fault : {"slow", "full", "closed"}) {
+    breaks(fault);
+    EXPECT_THAT(ask_program("DiscreteGpu(2)"), testing::ContainsRegex(", " + card + "]")) << fault;
   }
-  std::filesystem::remove_all(folder_ / "Merivon");
-  EXPECT_THAT(ask_program("DiscreteGpu(2)"), testing::ContainsRegex("\\[" + card + ", "));
+  // It was slow because others used it. Once it was fast, that is known.
+  std::filesystem::remove(folder_ / "fault");
+  for (int time : {1, 2}) {
+    EXPECT_THAT(ask_program("DiscreteGpu(2)"), testing::ContainsRegex("\\[" + card + ", ")) << time;
+    breaks("slow");
+  }
 }
 
 TEST_F(BrokenCard, EndsATrainingAtOnceOrMakesASmallerModel) {

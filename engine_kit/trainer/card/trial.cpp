@@ -1,6 +1,6 @@
 #include "trainer/card/trial.h"
 
-#include <chrono>
+#include <ctime>
 
 #include "trainer/card/learning.h"
 #include "trainer/card/moments.h"
@@ -38,10 +38,17 @@ struct Findings {
   double seconds = 0;
 };
 
+// Stands still while the system lets another program work: a busy processor is no slow one.
+double seconds_at_work() {
+  timespec time;
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return double(time.tv_sec) + double(time.tv_nsec) * 1e-9;
+}
+
 Findings ask_processor(Renderer& renderer, const Model& model, const Camera& camera,
                        const Picture& photo) {
   Findings found(model.size());
-  const auto start = std::chrono::steady_clock::now();
+  const double start = seconds_at_work();
   Image slopes;
   Gains gains = {1, 1, 1};
   found.loss = compare(renderer.render(model, camera, kDegree), photo, gains, slopes);
@@ -49,7 +56,7 @@ Findings ask_processor(Renderer& renderer, const Model& model, const Camera& cam
     found.gradients[splat] = gradient;
     found.pulls[splat] = pull;
   });
-  found.seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  found.seconds = seconds_at_work() - start;
   return found;
 }
 
@@ -169,8 +176,8 @@ Result<bool> is_slower(Device& device) {
   const Picture photo = some_photo(camera);
   Renderer renderer;
   double card = 1e9, processor = 1e9;
-  for (int i = 0; i < 3 && card > processor / 2;
-       ++i) {  // the fastest counts: others are at work, too
+  // The fastest counts: a card's clock goes on while it works for others.
+  for (int i = 0; i < 3 && card > processor / 2; ++i) {
     card = std::min(card, TRY(ask_card(device, model, camera, photo)).seconds);
     processor = std::min(processor, ask_processor(renderer, model, camera, photo).seconds);
   }

@@ -34,7 +34,7 @@ std::vector<Card> cards_in(const std::string& bytes) {
 enum class Verdict : char { kRight = 'r', kSlow = 's', kWrong = 'w', kFailed = 'f', kFull = 'm' };
 
 // Trials that went well are remembered for the card, its driver and this build of the trainer.
-// Others are made again: a driver may have been busy, or was mended.
+// Others are made again: a driver may have been busy, or was mended. So may a card that was slow.
 class Memory {
  public:
   Memory() {
@@ -119,23 +119,26 @@ Cards find_trusted_cards(bool software, milliseconds patience) {
   const Memory memory;
   std::vector<Work> trials;
   for (const Card& card : all) {
-    if (!memory.find(card)) trials.push_back([&] { return std::string(1, char(judge(card))); });
+    if (memory.find(card) == Verdict::kRight) continue;
+    trials.push_back([&] { return std::string(1, char(judge(card))); });
   }
   const auto answers =
       ask_apart(trials, std::chrono::ceil<milliseconds>(end - std::chrono::steady_clock::now()));
   for (auto next = answers.begin(); Card & card : all) {
     const auto known = memory.find(card);
-    const Answer trial = known ? std::string(1, char(*known)) : *next++;
+    const Answer trial = known == Verdict::kRight ? std::string(1, char(*known)) : *next++;
     // Some cards have two drivers.
     const auto is_known = [&](const Card& other) { return is_same_place(card, other); };
     if (std::ranges::any_of(cards.trusted, is_known)) continue;
-    const auto verdict = trial ? Verdict(trial->at(0)) : Verdict::kFailed;
+    auto verdict = trial ? Verdict(trial->at(0)) : Verdict::kFailed;
     const std::string_view reason = trial ? refusal(verdict) : reason_of(trial.error());
-    if (!reason.empty()) {
+    if (known && !reason.empty() && verdict != Verdict::kWrong) {
+      verdict = *known;  // it has computed right before, and is only busy
+    } else if (!reason.empty()) {
       cards.refused.push_back({card.properties.deviceName, card.driver.driverInfo, reason});
       continue;
     }
-    if (!known) memory.add(card, verdict);
+    if (known != verdict) memory.add(card, verdict);
     card.is_slow = verdict == Verdict::kSlow;
     cards.trusted.push_back(card);
   }

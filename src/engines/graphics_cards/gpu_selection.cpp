@@ -53,7 +53,7 @@ std::string local_device_id(const TrainerAdapter& adapter, const std::optional<s
   digest.add_number<uint8_t>(adapter.kind == process::BrushDeviceKind::kIntegratedGpu);
   // There is one processor.
   const bool is_processor = TrainerGpuDevice{.driver = adapter.driver}.is_processor();
-  if (!adapter.pci_bus_id && !uuid) digest.add_number(is_processor ? 0 : adapter.adapter_index);
+  if (!adapter.pci_bus_id && !uuid) digest.add_number(is_processor ? 0 : adapter.place);
   return "gpu-" + digest.hex().substr(0, 16);
 }
 
@@ -113,14 +113,13 @@ void recommend(GpuDeviceList& list, const process::ColmapAccelerationStatus& acc
     return acceleration.device && device.colmap_compatible &&
            device.colmap_gpu_index == acceleration.device->index;
   };
-  auto chosen = std::ranges::find_if(devices, for_colmap);
-  if (chosen == devices.end()) {
-    // Cards behind the processor are slower.
-    const auto fast = std::ranges::find_if(devices, &TrainerGpuDevice::is_processor);
+  // Cards behind the processor are slower.
+  const auto fast = std::ranges::find_if(devices, &TrainerGpuDevice::is_processor);
+  auto chosen = std::ranges::find_if(devices.begin(), fast, for_colmap);
+  if (chosen == fast)
     chosen = std::ranges::find(devices.begin(), fast, process::BrushDeviceKind::kDiscreteGpu,
                                &TrainerGpuDevice::device_kind);
-    if (chosen == fast) chosen = devices.begin();
-  }
+  if (chosen == fast) chosen = devices.begin();
   list.recommended_device_id = chosen->local_device_id;
   for (TrainerGpuDevice& device : list.devices)
     device.recommended = device.local_device_id == list.recommended_device_id;
@@ -187,7 +186,8 @@ Result<GpuDeviceList> detect_gpu_adapters(const EnginePaths& engines, bool refre
              std::ranges::equal(last_detection->list.devices, list.devices, {},
                                 &TrainerGpuDevice::local_device_id,
                                 &TrainerGpuDevice::local_device_id)) {
-    return last_detection->list;
+    list = last_detection->list;
+    list.refused = refused;
   }
   return list;
 }

@@ -148,6 +148,17 @@ TEST(GpuSelections, KnowACardByItsPlace) {
   };
   EXPECT_EQ(id_of_processor(0), id_of_processor(1));
 
+  // So is a card that tells no place, whatever number the trainer has for it.
+  const auto id_of_card = [](std::string_view number) {
+    constexpr std::string_view kProcessor =
+        "AdapterInfo { name: \"CPU\", device_type: IntegratedGpu, number: 0, driver: \"cpu\" }";
+    const auto adapters = parse_adapter_list(
+        fmt::format("adapters [{}, AdapterInfo {{ name: \"A\", device_type: IntegratedGpu{} }}",
+                    kProcessor, number));
+    return select_gpu(adapters, {}, {}, {}).devices[1].local_device_id;
+  };
+  EXPECT_EQ(id_of_card(", number: 3"), "gpu-fe3a3baba27acca5");
+
   // A COLMAP for the processor can't use the best card.
   const ColmapAccelerationStatus no_cuda{
       .reason_code = process::AccelerationReasonCode::kColmapCudaUnavailable,
@@ -178,7 +189,7 @@ TEST(GpuSelections, EqualCardsAreNeverMixedUp) {
   const std::string model = "NVIDIA GeForce RTX 3090";
   TrainerAdapter first{.name = model, .vendor_id = 4318, .device_id = 8708};
   TrainerAdapter second = first;
-  second.adapter_index = 1;
+  second.adapter_index = second.place = 1;
   const std::vector<GpuDeviceInfo> devices = {{0, model, "581", "8.6", 1},
                                               {1, model, "581", "8.6", 1}};
   const std::vector<NvidiaGpuIdentity> identities = {{0, model, "00000000:01:00.0", "GPU-1"},
@@ -265,6 +276,17 @@ TEST_F(Gpus, ThatAnswerLateOnABusyMachineAreNotForgotten) {
               late[0] == '2' ? "CPU" : "A");
     EXPECT_EQ(detect_gpu_adapters(engines, false, {})->devices.at(0).name, "A");
     for (const char* name : {"late", "asked"}) std::filesystem::remove(folder / "brush" / name);
+  }
+}
+
+TEST_F(Gpus, AreToldOfAsSoonAsTheirMemoryIsFull) {
+  nvidia_cards("");
+  for (const std::string full :
+       {"", "RefusedAdapter { name: \"A\", driver_info: \"1\", reason: MemoryFull }"}) {
+    script(engines.brush, fmt::format("echo '{}'; echo 'adapters [AdapterInfo {{ name: \"CPU\", "
+                                      "device_type: IntegratedGpu, driver: \"cpu\" }}]'",
+                                      full));
+    EXPECT_EQ(detect_gpu_adapters(engines, true, {})->refused.empty(), full.empty());
   }
 }
 

@@ -42,7 +42,7 @@ Result<TrainerAdapterList> ask_trainer(const Path& trainer, const CancelToken& c
                  .time_limit = std::chrono::seconds(8)},
                 cancel);
   if (!output && output.error().kind() == Error::Kind::kEngineTimeout)
-    return fail("GPU adapter detection timed out");
+    return fail(FailureName::kEngineFailed, "GPU adapter detection timed out");
   if (!output) return fail(output.error());
   if (was_killed(output->termination))
     return fail(FailureName::kKilledEngine, "GPU adapter detection was killed");
@@ -67,12 +67,15 @@ std::vector<TrainerAdapter> parse_adapter_list(std::string_view output) {
                                             : process::BrushDeviceKind::kIntegratedGpu;
     auto pci_bus_id = quoted(*block, "device_pci_bus_id");
     if (pci_bus_id == "" || pci_bus_id == "0000:00:00.0") pci_bus_id.reset();
-    const uint64_t place = of_kind[static_cast<size_t>(kind)]++;
+    const auto driver = quoted(*block, "driver");
+    uint64_t& cards = of_kind[static_cast<size_t>(kind)];
+    const uint64_t place = driver == "cpu" ? cards : cards++;
     adapters.push_back(
         {.name = *name,
          .pci_bus_id = std::move(pci_bus_id),
-         .driver = quoted(*block, "driver"),
+         .driver = driver,
          .adapter_index = parse_number<uint32_t>(bare(*block, "number")).value_or(place),
+         .place = place,
          .vendor_id = parse_number<uint32_t>(bare(*block, "vendor")).value_or(0),
          .device_id = parse_number<uint32_t>(bare(*block, "device")).value_or(0),
          .memory_mib = parse_number<uint64_t>(bare(*block, "memory_mib")),

@@ -16,6 +16,7 @@ struct TrainerAdapter {
   std::optional<std::string> pci_bus_id;
   std::optional<std::string> driver;
   uint64_t adapter_index = 0;  // the trainer is told kind and index
+  uint64_t place = 0;          // among the listed cards of its kind
   uint32_t vendor_id = 0;      // of the PCI registry; 0 when unknown
   uint32_t device_id = 0;
   std::optional<uint64_t> memory_mib = {};

@@ -40,7 +40,7 @@ std::optional<std::string> warning_of(const project::ProjectPaths& paths,
   };
   const auto& training = state.brush_training;
   if (most_splats(training.resolved) < most_splats(training.initial_resolved))
-    lines.emplace_back("内存不足，因此模型的细节少于所选质量允许的。");
+    lines.emplace_back("内存不足，模型没有达到所选质量应有的细节。");
   if (lines.empty()) return std::nullopt;
   return join(lines, "\n");
 }
