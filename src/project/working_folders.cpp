@@ -31,6 +31,15 @@ constexpr std::string_view kWorkFolders[] = {"frames",
                                              "reshoot-snapshot-v3",
                                              "initialization-archive"};
 
+std::string name_elsewhere(const ProjectPaths& paths) { return "torvane-work-" + paths.id.text(); }
+
+// Also where nothing is there.
+Path end_of_link(const ProjectPaths& paths) {
+  std::error_code error;
+  return platform::real_path(paths.work_dir)
+      .value_or(tidy(paths.root / std::filesystem::read_symlink(paths.work_dir, error)));
+}
+
 class Restoration {
  public:
   Restoration(const ProjectPaths& paths, const std::function<bool()>& is_own_work)
@@ -64,14 +73,15 @@ class Restoration {
       TRY(make(work));
       return Work::kOwn;
     }
-    // The disk that it leads to may only be switched off.
-    if (!platform::is_folder(work)) return fail(Error::io(ENOENT, work));
-    const Path target = TRY(platform::real_path(work));
-    const std::string name = "torvane-work-" + paths_.id.text();
-    if (target.filename() == name) return Work::kOwn;
+    // What was deleted there begins anew, but not where the disk is only switched off.
+    const auto own = find_work_elsewhere(paths_);
+    if (own && platform::is_folder(own->parent_path())) (void)platform::create_folders(*own);
+    if (!platform::is_folder(work)) return fail(Error::io(ENOENT, end_of_link(paths_)));
+    if (own) return Work::kOwn;
     if (is_own_work_()) return Work::kShared;
-    TRY(make(target / name));
-    TRY(lead_work_to(target / name));
+    const Path folder = TRY(platform::real_path(work)) / name_elsewhere(paths_);
+    TRY(make(folder));
+    TRY(lead_work_to(folder));
     return Work::kOwn;
   }
 
@@ -134,6 +144,13 @@ class Restoration {
 Result<std::vector<std::string>> restore_working_folders(const ProjectPaths& paths,
                                                          const std::function<bool()>& is_own_work) {
   return Restoration(paths, is_own_work).run();
+}
+
+std::optional<Path> find_work_elsewhere(const ProjectPaths& paths) {
+  const auto status = platform::link_status(paths.work_dir);
+  if (!status || status->kind != platform::FileKind::kLink) return std::nullopt;
+  const Path folder = end_of_link(paths);
+  return folder.filename() == name_elsewhere(paths) ? std::optional(folder) : std::nullopt;
 }
 
 Result<Path> set_aside(const Path& path) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "base/result.h"
 #include "project/project_paths.h"
@@ -18,6 +19,10 @@ namespace torvane::project {
 // there, as those of projects that are older than this rule.
 Result<std::vector<std::string>> restore_working_folders(
     const ProjectPaths& paths, const std::function<bool()>& is_own_work = [] { return false; });
+
+// The folder that a run has made for this project where `work` led to another disk, and to which it
+// leads since. It may be gone: its disk is switched off, or somebody has deleted it.
+std::optional<Path> find_work_elsewhere(const ProjectPaths& paths);
 
 // Gives what is in the way another name beside its place, and returns that.
 Result<Path> set_aside(const Path& path);

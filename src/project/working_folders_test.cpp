@@ -90,12 +90,18 @@ TEST_F(WorkingFolders, MayLieOnAnotherDisk) {
   EXPECT_EQ(resolve_in_project(paths.root, temporary.path()).error().kind(),
             Error::Kind::kUnsupportedPath);
 
+  // What was deleted begins anew.
+  std::filesystem::remove_all(*find_work_elsewhere(paths));
+  EXPECT_THAT(restore(), IsEmpty());
+  EXPECT_TRUE(platform::is_folder(paths.frames_dir));
+
   // It is switched off.
+  const Path own = *find_work_elsewhere(paths);
   std::filesystem::remove_all(elsewhere);
   const auto missing = restore_working_folders(paths);
   ASSERT_FALSE(missing);
   EXPECT_TRUE(missing.error().is_not_found());
-  EXPECT_EQ(missing.error().file(), paths.work_dir);
+  EXPECT_EQ(missing.error().file(), own);
   EXPECT_TRUE(std::filesystem::is_symlink(paths.work_dir));
 }
 

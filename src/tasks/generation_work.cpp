@@ -1,11 +1,11 @@
 #include "tasks/generation_work.h"
 
 #include "engines/graphics_cards/gpu_selection.h"
-#include "json/file.h"
 #include "pipeline/dispatch.h"
 #include "pipeline/estimates/remaining_time.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/request.h"
+#include "pipeline/state/run_documents.h"
 #include "platform/files.h"
 #include "project/folders.h"
 
@@ -76,8 +76,8 @@ Result<project::ProjectPaths> open_project(const RunOrder& order,
 
 Result<double> estimate_time(const TaskRecord& task, const engines::EnginePaths& engines,
                              process::RunContext& run) {
-  const auto state =
-      TRY(json::read_file<pipeline::PipelineStateFile>(*task.project_path / "state.json"));
+  const auto state = TRY(pipeline::load_pipeline_state(
+      project::build_project_paths(*task.project_id, *task.project_path)));
   const auto cards = TRY(engines::detect_gpu_adapters(engines, false, run.cancel));
   const auto* card = engines::find_selected_gpu(state.gpu_selection, cards);
   const auto left = TRY(

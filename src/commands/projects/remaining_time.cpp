@@ -1,8 +1,8 @@
 #include "commands/projects/remaining_time.h"
 
 #include "commands/settings/graphics_cards.h"
-#include "json/file.h"
 #include "pipeline/estimates/remaining_time.h"
+#include "pipeline/state/run_documents.h"
 #include "project/project_documents.h"
 
 namespace torvane::commands {
@@ -11,7 +11,7 @@ Result<pipeline::RuntimeEstimate> estimate_project_runtime(Services& services,
                                                            const OneProject& request) {
   const auto project = TRY(project::load_indexed_project(TRY(read_project_id(request.project_id))));
   const auto state =
-      TRY(json::read_file<pipeline::PipelineStateFile>(project.folder / "state.json"));
+      TRY(pipeline::load_pipeline_state(project::build_project_paths(project.id, project.folder)));
   process::RunContext run{.cancel = services.closing};
   return pipeline::estimate_remaining_time(services.engines, state, TRY(training_card(services)),
                                            run);

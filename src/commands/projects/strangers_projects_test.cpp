@@ -45,11 +45,10 @@ class StrangersProjects : public engines::ScriptedEngines {
       if (!entry.is_symlink()) std::filesystem::last_write_time(entry.path(), long_ago);
   }
 
-  // What is in the user's folder. A project may have got a folder of its own there.
+  // What is in the user's folder. What a project had there goes with it.
   std::map<Path, std::string> files() const {
     std::map<Path, std::string> found;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(home)) {
-      if (entry.path().native().contains("/torvane-work-")) continue;
       const auto status = platform::link_status(entry.path()).value();
       found[entry.path()] = status.is_folder()   ? "folder"
                             : entry.is_symlink() ? read_symlink(entry.path()).native()

@@ -1,6 +1,8 @@
+#include "pipeline/artifacts/file_fingerprints.h"
 #include "pipeline/recovery/database_copy.h"
 #include "pipeline/recovery/prepared_inputs.h"
 #include "pipeline/recovery/retry_archive.h"
+#include "pipeline/recovery/run_folders.h"
 #include "pipeline/recovery/working_database.h"
 #include "pipeline/state/gps_manifest.h"
 #include "pipeline/state/run_documents.h"
@@ -61,6 +63,25 @@ TEST_F(Recovery, ArchivesFoldersOneByOne) {
   run.state.retry_cache_pending = {"brush", "../logs"};
   EXPECT_EQ(archive_retry_caches(run, log).error().detail(), "Invalid retry cache entry");
   EXPECT_THAT(run.state.retry_cache_pending, ElementsAre("brush", "../logs"));
+}
+
+// Anybody may have the pictures, but only this project what was computed of them.
+TEST_F(Recovery, KnowsItsWorkThatWasCopiedToAnotherDisk) {
+  const Path& work = run.paths.work_dir;
+  const Path elsewhere = temporary.path() / "elsewhere";
+  for (const char* name : {"frames/1.jpg", "colmap/database.db"}) {
+    ASSERT_TRUE(platform::write_new_file(work / name, name));
+    run.state.artifact_manifests.entries[name].files = {
+        *fingerprint_artifact_file(run.paths.root, work / name, {})};
+    std::filesystem::last_write_time(work / name, {});
+  }
+  std::filesystem::rename(work, elsewhere);
+  std::filesystem::create_directory_symlink(elsewhere, work);
+  ASSERT_TRUE(restore_run_folders(run, log));
+  EXPECT_EQ(std::filesystem::read_symlink(work), elsewhere);
+  run.state.artifact_manifests.entries.erase("colmap/database.db");
+  ASSERT_TRUE(restore_run_folders(run, log));
+  EXPECT_EQ(std::filesystem::read_symlink(work).parent_path(), elsewhere);
 }
 
 TEST_F(Recovery, WaitsAWhileForFoldersInUse) {

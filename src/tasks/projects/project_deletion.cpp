@@ -4,6 +4,7 @@
 #include "project/catalog.h"
 #include "project/folders.h"
 #include "project/metadata_file.h"
+#include "project/working_folders.h"
 #include "tasks/generation_lock.h"
 #include "tasks/projects/project_end.h"
 #include "tasks/records/task_order.h"
@@ -32,9 +33,14 @@ Result<std::vector<Path>> folders_of(const Uuid& id, const Path& folder) {
 // The folder may have gone before, by another hand or when the catalog could not be saved.
 Result<> move_project_to_trash(const Uuid& id, const Path& project) {
   if (!platform::path_exists(project)) return {};
+  const auto work = project::find_work_elsewhere(project::build_project_paths(id, project));
   for (const Path& folder : TRY(folders_of(id, tidy(project))))
     if (const auto moved = platform::move_to_trash(folder); !moved)
       return fail("无法移入回收站：" + moved.error().detail());
+  // Whoever wants the project back finds its work there, too. Not every disk has a trash.
+  if (work && platform::is_folder(*work))
+    if (const auto moved = platform::move_to_trash(*work); !moved)
+      log::warning("tasks", "{} stays: {}", shown(*work), moved.error().text());
   return {};
 }
 
