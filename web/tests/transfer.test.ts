@@ -69,6 +69,25 @@ test('a model that is shared before it is open is shared as it was left, and sta
     expect((await calls(page)).filter(({ name }) => name === 'prepare_gaussian_preview')).toHaveLength(2);
   }));
 
+test('who leaves a new model before it is open gets the file of one that stands upright', () =>
+  with_window({ scene: 'askew' }, async (page) => {
+    await hold_work(page, true);
+    await page.getByRole('option', { name: 'Garden pavilion' }).click();
+    await page.keyboard.press('Control+e');
+    await page.getByRole('button', { name: 'SPZ' }).click();
+    await page.getByText('It begins when the model is open.').waitFor();
+    await page.getByRole('button', { name: 'Settings' }).click();
+    await hold_work(page, false);
+    await expect.poll(() => sent(page, 'release_gaussian_preview')).toBeTruthy();
+    const { transform } = await sent(page, 'begin_gaussian_model_export');
+    expect(Math.hypot(...transform.rotation)).toBeGreaterThan(5);
+    expect(await sent(page, 'save_gaussian_transform')).toMatchObject({ transform });
+    await page.getByRole('option', { name: 'Garden pavilion' }).click();
+    await tools(page).waitFor();
+    await page.keyboard.press('Control+e');
+    await page.getByRole('button', { name: 'Show in folder' }).waitFor();
+  }));
+
 test('a web page begins with what is on the screen, in the user’s language', () =>
   sharing(async (page) => {
     await page.keyboard.press('Tab');
@@ -176,7 +195,7 @@ test('models that wait to be opened are still there when another was added', () 
     await page.getByRole('button', { name: 'Open a model' }).click();
     await page.getByRole('button', { name: 'Folder…' }).click();
     await page.getByRole('button', { name: 'Open all 3' }).waitFor();
-    await page.getByRole('button', { name: 'Files…' }).click();
+    await page.getByRole('button', { name: 'File…' }).click();
     await page.getByRole('heading', { name: 'old-mill' }).waitFor();
     await page.keyboard.press('Control+n');
     await page.getByRole('button', { name: 'Open a model' }).click();

@@ -67,7 +67,7 @@ test('what somebody else starts appears in the list', () =>
     await page.getByRole('option', { name: 'agent' }).click();
     await page.getByRole('button', { name: 'Stop' }).waitFor();
     await update_task(page, { stage: 'matching' });
-    await page.getByRole('option', { name: 'agent' }).getByText('Matching pictures').waitFor();
+    await page.getByRole('option', { name: 'agent' }).getByText('Matches').waitFor();
   }));
 
 test('a generation has one entry, in whatever order its project and its task are told', () =>

@@ -21,6 +21,9 @@ export const unplaced: Placement = { position: [0, 0, 0], rotation: [0, 0, 0], s
 // What the program takes.
 export const scale_limits = { min: 0.001, max: 10000 };
 
+// Farther out, files can't tell places apart that are a metre from each other.
+export const farthest = 1e7;
+
 const half_turn = new Mat4().setFromEulerAngles(0, 0, 180);
 
 // From the file's coordinates to the viewer's world.

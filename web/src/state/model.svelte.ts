@@ -58,6 +58,11 @@ export class OpenModel {
 
   constructor(readonly project: string) {}
 
+  // By the user, or by an export that has waited for the model since before the user left it.
+  private get is_needed() {
+    return !this.closed || (exports.now?.is_running && exports.now.project.id === this.project);
+  }
+
   get tool() {
     return this.chosen_tool;
   }
@@ -80,7 +85,7 @@ export class OpenModel {
       this.cannot_draw = true;
       return;
     }
-    if (this.closed) return;
+    if (this.closed) return; // nobody looks at it any more
     this.stage.on_lost = () => void this.load();
     this.stop_steering = steer(this.stage, () => this.tool === 'select');
   }
@@ -92,7 +97,7 @@ export class OpenModel {
   }
 
   private async read() {
-    if (this.closed || this.cannot_draw) return;
+    if (!this.is_needed || this.cannot_draw) return;
     const before = this.is_open ? this.saved : null;
     this.is_open = false;
     this.failure = null;
@@ -102,10 +107,10 @@ export class OpenModel {
       const mine = before?.is_saved === false ? this.edits.now : null;
       const preview = await prepare_gaussian_preview({ projectId: this.project });
       await this.stage.load(bytes_of(preview), (part) => {
-        if (this.closed) throw new Error('closed');
+        if (!this.is_needed) throw new Error('closed');
         this.progress = Math.round(part * 100);
       });
-      if (this.closed) return;
+      if (!this.is_needed) return;
       await this.show(preview, mine);
     } catch (refusal) {
       if (!this.closed) this.failure = failure_of(refusal);
@@ -133,8 +138,8 @@ export class OpenModel {
     this.edits.on_change = (before) => this.show_edits(before);
     this.show_edits(null);
     const last = is_first ? null : await last_view_of(project);
-    await start_view(stage, this.edits.kept, photo, last);
-    if (this.closed) return;
+    if (!this.closed) await start_view(stage, this.edits.kept, photo, last);
+    if (!this.is_needed) return;
     this.is_open = true;
     stage.on_rest = () => this.take_picture();
   }
@@ -214,12 +219,12 @@ export class OpenModel {
   close() {
     this.closed = true;
     this.stop_steering();
-    last_closed = this.leave();
+    last_closed = this.leave(this.is_open);
   }
-  private async leave() {
+  private async leave(was_seen: boolean) {
     await exports.now?.over;
     await this.work; // an answer that is still on its way would end the preview of the next model
-    if (this.is_open) await Promise.all([this.keep_view(), this.saved!.leave()]);
+    if (this.is_open) await Promise.all([was_seen && this.keep_view(), this.saved!.leave()]);
     await release_gaussian_preview({ projectId: this.project }).catch(() => null);
     this.stage?.destroy();
   }

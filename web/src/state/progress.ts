@@ -45,7 +45,7 @@ export function row_line(entry: Entry): { text: string; left?: string; warns?: b
   if (status === 'running') {
     const seconds = seconds_left(entry);
     const left = seconds === null ? undefined : t('还需 {time}', { time: forecast(seconds) });
-    return { text: stage_name(task), left };
+    return { text: short_name(task), left };
   }
   if (task?.status === 'created') return { text: t('尚未开始'), warns: true };
   if (status === 'failed') return { text: t('失败'), warns: true }; // its page says whether it can go on
@@ -61,6 +61,13 @@ export const steps: { name: string; kept: string; stages: PipelineStage[] }[] = 
   { name: '训练', kept: '训练结果已保留。', stages: ['trainingSplats'] },
   { name: '完成', kept: '', stages: ['exporting', 'completed'] },
 ];
+
+// There is little room in the list: a step is named there as among the others on its own screen.
+function short_name(task: Task | null) {
+  const stage = task?.stage ?? 'created';
+  const step = steps.slice(0, -1).find(({ stages }) => stages.includes(stage));
+  return !step || stage === 'created' || task?.status === 'cancelling' ? stage_name(task) : t(step.name);
+}
 
 export function step_of(stage: PipelineStage | null) {
   return Math.max(0, steps.findIndex(({ stages }) => stages.includes(stage ?? 'created')));

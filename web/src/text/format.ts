@@ -11,7 +11,7 @@ export const splats = (n: number) => (n === 1 ? t('1 个高斯点') : t('{n} 个
 
 export function size(bytes: number) {
   const units = ['KB', 'MB', 'GB', 'TB'];
-  let value = bytes / 1000;
+  let value = Math.max(1, bytes / 1000);
   let unit = 0;
   while (value >= 999.5 && unit < units.length - 1) {
     value /= 1000;
