@@ -102,6 +102,7 @@ test('captures are added to a model as it is now, however often it has changed',
       await page.getByRole('option', { name: 'Garden pavilion' }).click();
       await page.getByRole('button', { name: 'More' }).click();
       await page.getByRole('menuitem', { name: 'Add captures…' }).click();
+      await page.getByRole('heading', { name: 'Add captures' }).waitFor();
     };
     await add_captures();
     await drop(page, 'courtyard-walk.mp4');

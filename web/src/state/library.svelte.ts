@@ -17,9 +17,16 @@ import type {
   TaskStatus,
   TaskUpdateView,
 } from '../program/records';
+import { t } from './preferences.svelte';
 
 // As the program remembers it, or as "task-update" tells it.
 export type Task = TaskRecord | TaskUpdateView;
+
+const added = '_补拍'; // how the program ends the name of a model to which captures were added
+
+export function name_of({ name }: { name: string }): string {
+  return name.endsWith(added) ? name_of({ name: name.slice(0, -added.length) }) + t(added) : name;
+}
 
 export class Entry {
   // One of them is always there. A task has no project in its first moments.
@@ -34,7 +41,7 @@ export class Entry {
     return this.project?.id ?? this.task!.task_id;
   }
   get name() {
-    if (this.project) return this.project.name;
+    if (this.project) return name_of(this.project);
     // As it will be called: photos that were picked by hand as their folder.
     const path = this.task!.input_path;
     return file_name(has_extension(path, photo_extensions) ? path.replace(/[^/]*$/, '') : path).replace(/\.(mp4|mov)$/i, '');

@@ -24,6 +24,7 @@ import type {
   VideoOrientation,
 } from '../program/records';
 import type { Version } from './edits.svelte';
+import { name_of } from './library.svelte';
 import type { OpenModel } from './model.svelte';
 import { t } from './preferences.svelte';
 
@@ -42,9 +43,9 @@ export interface Made {
 }
 
 export async function copy_original({ project }: Work): Promise<Made | null> {
-  const { name, finalPly, fileSize } = project;
+  const { finalPly, fileSize } = project;
   const types = [{ name: 'PLY', extensions: ['ply'] }];
-  const [path] = await choose_paths({ kind: 'newFile', suggestedName: `${name}.ply`, types });
+  const [path] = await choose_paths({ kind: 'newFile', suggestedName: `${name_of(project)}.ply`, types });
   if (!path) return null;
   await export_ply({ sourcePath: finalPly!, destinationPath: path });
   return { path, fileSize };
