@@ -99,6 +99,11 @@ TEST(Json, MembersFollowTheirTable) {
        {R"({"rate":1,"":1})", "unknown field ``"},
        {"[1]", "invalid type"}});
   EXPECT_TRUE(read<Strict>(R"({"rate":1,"rates":1})", Unknown::kSkip));
+  // What is passed over is looked at, too.
+  EXPECT_TRUE(read<Strict>(R"({"rates":[{"a":[1,"b"]},null],"rate":1})", Unknown::kSkip));
+  for (const char* unsound : {"[{\"a\":tru}]", "[1 2]", "{\"a\":01}", "[\"\\x\"]"})
+    EXPECT_FALSE(read<Strict>(fmt::format(R"({{"rates":{},"rate":1}})", unsound), Unknown::kSkip))
+        << unsound;
   check_record<Free>(
       {{R"({"any":{"b":1,"a":[null]}})", R"({"any":{"b":1,"a":[null]},"nothing":null})"},
        {R"({"any":null})", "invalid type, expected any value but null"}});

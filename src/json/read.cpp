@@ -52,6 +52,7 @@ class Reader {
   Result<> read_map(const Type& type, ondemand::value json, void* value);
   Result<> read_list(const Type& type, ondemand::value json, void* value);
   Result<> read_tree(ondemand::value json, Value& value);
+  Result<> read_past(ondemand::value json);
   Result<> read_number(ondemand::value json, Value& value);
 
   Result<size_t> variant(std::span<const std::string_view> names, std::string_view name);
@@ -307,8 +308,7 @@ Result<> Reader::read_object(const Record& record, ondemand::object object, void
       if (refused)
         return error(fmt::format("unknown field {}, expected one of {}", quote(key),
                                  quoted(fields | std::views::transform(&Field::key))));
-      Value ignored;
-      TRY(read_tree(pair.value(), ignored));
+      TRY(read_past(pair.value()));
       continue;
     }
     if (seen[found]) return error(fmt::format("duplicate field `{}`", fields[found].key));
@@ -481,6 +481,25 @@ Result<> Reader::read_tree(ondemand::value json, Value& value) {
       return read_number(json, value);
   }
   return {};
+}
+
+// What nobody asks for must be as sound as all else, but may be too large to keep.
+Result<> Reader::read_past(ondemand::value json) {
+  const JsonType type = TRY(get(json.type()));
+  if (type == JsonType::object) {
+    for (auto member : TRY(open_object(json))) {
+      auto pair = TRY(get(std::move(member)));
+      TRY(get(pair.unescaped_key()));
+      TRY(read_past(pair.value()));
+    }
+    return {};
+  }
+  if (type == JsonType::array) {
+    for (auto item : TRY(open_array(json))) TRY(read_past(TRY(get(std::move(item)))));
+    return {};
+  }
+  Value ignored;
+  return read_tree(json, ignored);
 }
 
 Result<> Reader::read_number(ondemand::value json, Value& value) {

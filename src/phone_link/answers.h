@@ -2,6 +2,8 @@
 // knows by its code and shows to its user by its message.
 #pragma once
 
+#include <mutex>
+
 #include "json/json.h"
 #include "json/value.h"
 #include "net/http_server.h"
@@ -55,6 +57,9 @@ std::unexpected<ApiError> refuse_json(const std::string& text, const Error& erro
 template <class T>
 ApiResult<T> read_record(const net::HttpRequest& request, uint64_t limit = kBodyLimit) {
   const std::string text = TRY(read_json(request, limit));
+  // It takes many times the text's memory, so that is done for one phone after another.
+  static std::mutex reading;
+  const std::lock_guard lock(reading);
   auto record = json::read<T>(text);
   if (!record) return refuse_json(text, record.error());
   return *std::move(record);
