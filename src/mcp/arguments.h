@@ -3,6 +3,7 @@
 
 #include "base/service_error.h"
 #include "json/json.h"
+#include "presets/generation_policy.h"
 
 namespace torvane::mcp {
 
@@ -16,9 +17,12 @@ ServiceResult<Arguments> read_arguments(const json::Value& arguments) {
   return *std::move(read);
 }
 
-// Some agents send null for what they leave out: for the one of input_path and inputs that doesn't
-// name the capture, and for answers.
-json::Value without_null_members(json::Value arguments);
+// Captures are named by input_path or by inputs. Some agents send null for the other one, and for
+// answers that they leave out.
+ServiceResult<json::Value> capture_arguments(json::Value arguments);
+
+// In its latest version.
+ServiceResult<presets::GenerationPolicy> read_policy(const presets::GenerationPolicy& wishes);
 
 // 5.0 is the integer 5, as some agents write it.
 json::Value with_whole_numbers(json::Value arguments);

@@ -238,8 +238,7 @@ ServiceResult<Value> create_from_path(const AgentContext& context, const Value& 
       request.preflight_id || request.input_source_identity || request.answers != tasks::Answers();
   GenerationPolicy policy;
   if (request.reshoot_options) policy.auto_retry_enabled = request.reshoot_options->allow_fallback;
-  request.generation_policy =
-      TRY(tasks::current_policy(request.generation_policy.value_or(policy)));
+  request.generation_policy = TRY(read_policy(request.generation_policy.value_or(policy)));
   const bool with_image_order = arguments.at("/reshoot_options/imageMatchingStrategy");
   auto answers = TRY(answers_of(request, with_image_order));
   auto intent = without_inspection(TRY(json::to_value(request)));
@@ -263,8 +262,7 @@ ServiceResult<Value> create_from_path(const AgentContext& context, const Value& 
 
 ServiceResult<Value> create_from_materials(const AgentContext& context, const Value& arguments) {
   const auto request = TRY(read_arguments<tasks::Create>(arguments));
-  const auto policy =
-      TRY(tasks::current_policy(request.generation_policy.value_or(GenerationPolicy())));
+  const auto policy = TRY(read_policy(request.generation_policy.value_or(GenerationPolicy())));
   const Value as_given = without_inspection(arguments);
   Value intent = as_given;
   intent.set("generation_policy", TRY(json::to_value(policy)));
@@ -289,7 +287,7 @@ ServiceResult<Value> create_from_materials(const AgentContext& context, const Va
 }  // namespace
 
 ServiceResult<Value> create_generation_task(const AgentContext& context, const Value& given) {
-  const Value arguments = without_null_members(given);
+  const Value arguments = TRY(capture_arguments(given));
   return arguments.find("inputs") ? create_from_materials(context, arguments)
                                   : create_from_path(context, arguments);
 }

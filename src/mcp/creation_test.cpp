@@ -99,6 +99,32 @@ TEST_F(Creation, ReadsOnlyWhatTheUserHasOpened) {
       << "the folder itself is there";
 }
 
+TEST_F(Creation, SaysHowCapturesAreNamed) {
+  const std::string photos = add_photos(3).native(), video = (inputs / "walk.mp4").native();
+  EXPECT_TRUE(platform::write_new_file(video, "x"));
+  const auto item = [](const char* id, const char* kind, const std::string& path) {
+    return fmt::format(R"({{"id":"{}","source":{{"kind":"{}","path":"{}"}}}})", id, kind, path);
+  };
+  const auto several = [](const std::string& items) {
+    return fmt::format(R"("inputs":{{"mode":"materials","items":[{}]}})", items);
+  };
+  const std::string one = fmt::format(R"("input_path":"{}")", photos);
+  const std::pair<std::string, const char*> cases[] = {
+      {R"("source_project_id":null)", "one of input_path and inputs"},
+      {one + "," + several(item("a", "imageFolder", photos)), "one of input_path and inputs"},
+      {several(item("a", "imageFolder", photos) + "," + item("a", "video", video)),
+       "id of its own"},
+      {several(item("a", "video", photos)), "a is a folder: its kind is imageFolder"},
+      {several(item("a", "imageFolder", video)), "a is a video: its kind is video"},
+      {one + R"(,"generation_policy":{"frameSamplingRatio":5})", "frameSamplingRatio, 0.001 to 1"}};
+  for (const auto& [members, expected] : cases) {
+    const Value question = value(fmt::format(R"({{"quality":"fast",{}}})", members));
+    const Value told = use("inspect_generation_input", question);
+    ASSERT_TRUE(told.at("/error/message")) << members;
+    EXPECT_THAT(*told.at("/error/message")->string(), testing::HasSubstr(expected));
+  }
+}
+
 TEST_F(Creation, SaysWhatIsWrongWithACapture) {
   const auto add = [&](const char* name, std::string_view content) {
     const Path file = inputs / name;

@@ -5,6 +5,8 @@
 #include "base/failure_name.h"
 #include "base/sha256.h"
 #include "json/json.h"
+#include "mcp/arguments.h"
+#include "media/accepted_files.h"
 #include "pipeline/inputs/authorized_paths.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/inputs/material_screening.h"
@@ -65,6 +67,23 @@ ServiceResult<> check_selected_folder(const Path& folder) {
   return {};
 }
 
+// Agents name captures in a form of its own, with an id and a kind for each.
+ServiceResult<> check_form(const std::vector<pipeline::MaterialInput>& items,
+                           const pipeline::AuthorizedRoots& roots) {
+  if (!pipeline::have_own_ids(items))
+    return fail("INVALID_ARGUMENT", "Each capture in inputs needs an id of its own");
+  for (const pipeline::MaterialInput& item : items) {
+    const auto* video = std::get_if<pipeline::VideoFile>(&item.source.value);
+    const auto* folder = std::get_if<pipeline::ImageFolder>(&item.source.value);
+    if (video && platform::is_folder(TRY(pipeline::authorize_material_path(video->path, roots))))
+      return fail("INVALID_ARGUMENT", item.id + " is a folder: its kind is imageFolder");
+    if (folder && media::is_supported_video_file(folder->path) &&
+        !platform::is_folder(TRY(pipeline::authorize_material_path(folder->path, roots))))
+      return fail("INVALID_ARGUMENT", item.id + " is a video: its kind is video");
+  }
+  return {};
+}
+
 }  // namespace
 
 ServiceResult<Inspection> inspect(const AgentContext& context, const tasks::Request& request) {
@@ -72,6 +91,7 @@ ServiceResult<Inspection> inspect(const AgentContext& context, const tasks::Requ
   pipeline::GenerationInputs inputs = request.inputs;
   if (!std::holds_alternative<pipeline::MaterialInputs>(inputs.value))
     return std::unexpected(Error::of(Error::Kind::kColmapDisabled));
+  TRY(check_form(std::get<pipeline::MaterialInputs>(inputs.value).items, context.input_roots));
   TRY(pipeline::authorize_request_paths(inputs, context.input_roots));
   TRY(pipeline::find_colmap_model_in_inputs(inputs));
   TRY(pipeline::make_input_paths_absolute(inputs));
@@ -80,7 +100,7 @@ ServiceResult<Inspection> inspect(const AgentContext& context, const tasks::Requ
                    .policy = request.generation_policy.value_or(presets::GenerationPolicy()),
                    .materials = std::get<pipeline::MaterialInputs>(inputs.value).items,
                    .quality = request.quality};
-  found.policy = TRY(tasks::current_policy(found.policy));
+  found.policy = TRY(read_policy(found.policy));
   if (request.source_project_id)
     found.project = TRY(inspect_project(context, *request.source_project_id));
   process::RunContext run = context.caller().context();

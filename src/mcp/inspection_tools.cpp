@@ -110,7 +110,7 @@ ServiceResult<Value> inspect_materials(const AgentContext& context, const tasks:
 }  // namespace
 
 ServiceResult<Value> inspect_generation_input(const AgentContext& context, const Value& given) {
-  const Value arguments = without_null_members(given);
+  const Value arguments = TRY(capture_arguments(given));
   if (arguments.find("inputs"))
     return inspect_materials(context, TRY(read_arguments<tasks::Request>(arguments)));
   return inspect_path(context, TRY(read_arguments<tasks::InspectRequest>(arguments)));

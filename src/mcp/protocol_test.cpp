@@ -116,10 +116,12 @@ TEST_F(Protocol, RefusesWrongArguments) {
     EXPECT_EQ(refusal(tool, arguments), code) << tool << arguments;
 
   const std::tuple<const char*, const char*, const char*> reasons[] = {
-      {"get_task_status", R"({"task_id":5})", "task_id: invalid type, expected a string"},
+      {"get_task_status", R"({"task_id":5})",
+       "task_id: invalid type, expected a string. The reply of list_tasks has it"},
       {"get_task_status", "{}", "missing field `task_id`"},
       {"get_task_status", R"({"task_id":"garden"})",
-       "task_id: UUID parsing failed: `garden` is no formatted UUID"},
+       "task_id: UUID parsing failed: `garden` is no formatted UUID. The reply of list_tasks has "
+       "it"},
       {"inspect_generation_input", R"({"quality":"fast","inputs":["/a b/c"]})",
        "inputs: unknown variant `/a b/c`, expected one of `materials`, `colmap`"},
       {"start_task", R"({"task_id":"6a9a3e1c-0000-4000-8000-000000000000","gpuSelection":{}})",
@@ -127,11 +129,6 @@ TEST_F(Protocol, RefusesWrongArguments) {
        "`gpu_selection`"},
       {"inspect_generation_input", R"({"quality":"best","input_path":"/a"})",
        "quality: unknown variant `best`, expected one of `fast`, `balanced`, `high`"},
-      {"inspect_generation_input", R"({"quality":"fast"})", "missing field `input_path`"},
-      {"inspect_generation_input",
-       R"({"quality":"fast","input_path":"/a","inputs":{"mode":"materials","items":[]}})",
-       "unknown field `input_path`, expected one of `inputs`, `quality`, `generation_policy`, "
-       "`source_project_id`"},
       {"create_generation_task",
        R"({"quality":"fast","input_path":"/a","client_request_id":"x","answers":{"inputs":{}}})",
        "answers: unknown field `inputs`, expected one of `input_projection`, `small_images`, "

@@ -80,6 +80,8 @@ ServiceResult<Value> get_task_status(const AgentContext& context, const TaskRequ
 }
 
 ServiceResult<Value> cancel_task(const AgentContext& context, const CancelRequest& request) {
+  if (const TaskRecord task = TRY(context.tasks.find(request.task_id)); !task.run_id)
+    return fail("TASK_NOT_STARTED", "任务还没有开始过，没有可以取消的执行。");
   return describe_task(context, TRY(context.tasks.cancel(request.task_id, request.run_id)));
 }
 

@@ -96,6 +96,11 @@ TEST_F(TaskTools, SayThatAnotherProgramGenerates) {
 
 TEST_F(TaskTools, SayThatAModelWasDeleted) {
   const pipeline::TestSource source(folder / "source");
+  source.change_state([&](pipeline::PipelineStateFile& state) {
+    auto& intent = state.creation.emplace().intent;
+    intent.project_id = source.paths.id;
+    intent.project_path = source.paths.root;
+  });
   ASSERT_TRUE(tasks.adopt_projects());
   const Value before = use("list_tasks").find("tasks")->array()->at(0);
   EXPECT_EQ(*before.find("project_deleted"), Value(false));
@@ -111,6 +116,10 @@ TEST_F(TaskTools, SayThatAModelWasDeleted) {
                             {"quality", "fast"},
                             {"source_project_id", source.paths.id.text()}};
   EXPECT_EQ(refusal("inspect_generation_input", *json::compact_text(more)), "PROJECT_DELETED");
+
+  std::filesystem::rename(folder / "data/Trash/files/garden", source.paths.root);
+  EXPECT_EQ(*use("get_task_status", task).find("project_deleted"), Value(false)) << "restored";
+  EXPECT_NE(refusal("inspect_generation_input", *json::compact_text(more)), "PROJECT_DELETED");
 }
 
 TEST_F(TaskTools, ListPageByPage) {

@@ -51,6 +51,8 @@ ServiceResult<Value> call_agent_tool(const AgentContext& context, std::string_vi
   const auto tool = std::ranges::find(kAgentTools, name, &Tool::name);
   if (tool == std::end(kAgentTools)) return fail("UNKNOWN_TOOL", "未知工具");
   try {
+    // The user may have been asked to restore a model. What is wrong with tasks, their tools tell.
+    (void)context.tasks.adopt_restored_projects();
     return tool->run(context, with_whole_numbers(arguments));
   } catch (const std::exception& exception) {  // no memory, for one
     log::error("mcp", "{}: {}", name, exception.what());

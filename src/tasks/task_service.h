@@ -117,6 +117,8 @@ class TaskService {
 
   // Every project of the catalog that no task knows gets one, so that it can be continued.
   ServiceResult<> adopt_projects();
+  // Only when a project lies again where it was before it went to the trash. Otherwise quick.
+  ServiceResult<> adopt_restored_projects();
   // The project's completed task is interrupted instead: its model is gone. `reason` is for the
   // user.
   ServiceResult<> report_lost_model(const Uuid& project_id, const std::string& reason);

@@ -3,7 +3,6 @@
 #include "json/record.h"
 #include "mcp/arguments.h"
 #include "mcp/exports/export_view.h"
-#include "mcp/words.h"
 
 namespace torvane::mcp {
 
@@ -16,13 +15,7 @@ ServiceResult<json::Value> start_model_export(const AgentContext& context,
                                               const StartExport& request) {
   TRY(check_client_request_id(request.client_request_id));
   const auto [job, is_new] = TRY(context.exports.start(request, context.tasks));
-  json::Value view = TRY(describe_export(context, job));
-  if (!is_new)
-    tell(view, "note",
-         "这个 client_request_id "
-         "已经用过，所以这是当时的导出，没有生成新文件。要导出模型现在的样子，"
-         "请使用新的 client_request_id。");
-  return view;
+  return describe_export(context, job, !is_new);
 }
 
 ServiceResult<json::Value> get_model_export_status(const AgentContext& context,

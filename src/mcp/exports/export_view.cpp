@@ -1,5 +1,6 @@
 #include "mcp/exports/export_view.h"
 
+#include "base/text.h"
 #include "mcp/words.h"
 #include "platform/files.h"
 #include "project/catalog.h"
@@ -42,9 +43,27 @@ Value describe_error(const AgentContext& context, const ExportJob& job) {
                           project ? std::optional(project->path) : std::nullopt);
 }
 
+// What the agent might take for something else.
+std::vector<std::string> notes_on(const ExportJob& job, bool is_repeated) {
+  std::vector<std::string> notes;
+  if (is_repeated) {
+    notes.emplace_back(
+        "这个 client_request_id "
+        "已经用过，所以这是当时的导出，没有生成新文件。要导出模型现在的样子，"
+        "请使用新的 client_request_id。");
+  } else if (job.is_over() && job.phase != kCompleted) {
+    notes.emplace_back("要再导出一次，请使用新的 client_request_id。");
+  }
+  const Value* file = job.result ? job.result->find("path") : nullptr;
+  if (file && file->string() && !platform::is_file(*file->string()))
+    notes.emplace_back("这个文件已不在原处：它已被移动，或者已和模型一起删除。");
+  return notes;
+}
+
 }  // namespace
 
-ServiceResult<Value> describe_export(const AgentContext& context, const ExportJob& job) {
+ServiceResult<Value> describe_export(const AgentContext& context, const ExportJob& job,
+                                     bool is_repeated) {
   Value view = Object();
   view.set("export_id", job.export_id.text());
   view.set("project_id", job.project_id.text());
@@ -56,11 +75,8 @@ ServiceResult<Value> describe_export(const AgentContext& context, const ExportJo
   view.set("confirmation", asks ? TRY(describe_question(job)) : Value());
   view.set("result", job.result.value_or(Value()));
   view.set("error", job.error ? describe_error(context, job) : Value());
-  if (job.is_over() && job.phase != kCompleted)
-    tell(view, "note", "要再导出一次，请使用新的 client_request_id。");
-  const Value* file = job.result ? job.result->find("path") : nullptr;
-  if (file && file->string() && !platform::is_file(*file->string()))
-    tell(view, "note", "这个文件已不在原处：它已被移动，或者已和模型一起删除。");
+  if (const auto notes = notes_on(job, is_repeated); !notes.empty())
+    tell(view, "note", join(notes, "\n"));
   return view;
 }
 

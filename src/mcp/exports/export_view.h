@@ -6,6 +6,8 @@
 
 namespace torvane::mcp {
 
-ServiceResult<json::Value> describe_export(const AgentContext& context, const ExportJob& job);
+// A repeated request gives an export that was there before.
+ServiceResult<json::Value> describe_export(const AgentContext& context, const ExportJob& job,
+                                           bool is_repeated = false);
 
 }  // namespace torvane::mcp

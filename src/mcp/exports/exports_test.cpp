@@ -107,6 +107,9 @@ TEST_F(AgentExports, AskAboutAnSpzThatWouldBeMovedAndTellOfTheFile) {
   EXPECT_EQ(done.find("progress")->number(), 100);
   EXPECT_EQ(done.at("/result/coordinate_adjustment/scale")->number(), 0.5);
   EXPECT_EQ(phase(use("cancel_model_export", with_id())), "completed");
+  EXPECT_THAT(text(start("spz"), "/note"),
+              testing::AllOf(testing::HasSubstr("new client_request_id"),
+                             testing::HasSubstr("no longer there")));
   EXPECT_EQ(phase(start("sog", "second")), "starting");
 }
 

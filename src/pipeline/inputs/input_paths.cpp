@@ -120,6 +120,14 @@ Result<> find_colmap_model_in_inputs(const GenerationInputs& inputs) {
   return {};
 }
 
+bool have_own_ids(const std::vector<MaterialInput>& materials) {
+  std::set<std::string_view> ids;
+  return std::ranges::all_of(materials, [&](const MaterialInput& item) {
+    return !item.id.empty() && item.id.size() <= kLongestId && item.id != kSourceProjectId &&
+           ids.insert(item.id).second;
+  });
+}
+
 Result<std::vector<Path>> normalize_input_paths(const GenerationInputs& inputs) {
   if (const auto* colmap = std::get_if<ReconstructionInput>(&inputs.value))
     return paths_of(colmap->input);
@@ -127,12 +135,9 @@ Result<std::vector<Path>> normalize_input_paths(const GenerationInputs& inputs) 
   if (items.empty()) return fail("请输入视频文件或图片文件夹");
 
   std::vector<Path> paths;
-  std::set<std::string_view> ids;
+  if (!have_own_ids(items)) return fail(duplicate());
   std::set<Path> known;
   for (const MaterialInput& item : items) {
-    const bool valid =
-        !item.id.empty() && item.id.size() <= kLongestId && item.id != kSourceProjectId;
-    if (!valid || !ids.insert(item.id).second) return fail(duplicate());
     if (const auto* video = std::get_if<VideoFile>(&item.source.value))
       if (!media::is_supported_video_file(video->path))
         return fail(Error::unsupported_path(video->path));

@@ -29,6 +29,9 @@ Result<std::vector<Path>> list_input_sources(const InputSource& source);
 // kUnsupportedInput when there are none or a list has a single picture.
 Result<> find_colmap_model_in_inputs(const GenerationInputs& inputs);
 
+// By which they can be told apart, from each other and from a project that they join.
+bool have_own_ids(const std::vector<MaterialInput>& materials);
+
 // Every path that the inputs use, as it was given: videos, folders and single pictures; of a
 // reconstruction also each picture in it. Refuses ids that can't be told apart, files that come
 // twice, and videos of other kinds.

@@ -143,7 +143,24 @@ std::vector<Uuid> look_where_they_were(const std::vector<ProjectIndexEntry>& pro
   return saved ? found : std::vector<Uuid>();
 }
 
+// Where the task's project was before it went to the trash.
+std::optional<ProjectIndexEntry> former_place(const TaskRecord& task) {
+  if (!task.project_deleted || !task.creation_intent) return std::nullopt;
+  return ProjectIndexEntry{task.creation_intent->project_id, task.creation_intent->project_path};
+}
+
 }  // namespace
+
+ServiceResult<> TaskService::adopt_restored_projects() {
+  std::vector<ProjectIndexEntry> places;
+  store_.for_each([&](const TaskRecord& task) {
+    if (const auto place = former_place(task)) places.push_back(*place);
+  });
+  const auto is_back = [](const ProjectIndexEntry& project) {
+    return project::read_verified_metadata(project.path, project.id).has_value();
+  };
+  return std::ranges::any_of(places, is_back) ? adopt_projects() : ServiceResult<>();
+}
 
 ServiceResult<> TaskService::adopt_projects() {
   TRY(recover_first());
@@ -151,8 +168,8 @@ ServiceResult<> TaskService::adopt_projects() {
   store_.for_each([&](const TaskRecord& task) {
     if (task.project_id && task.project_path) {
       places.push_back({*task.project_id, *task.project_path});
-    } else if (task.project_deleted && task.creation_intent) {
-      places.push_back({task.creation_intent->project_id, task.creation_intent->project_path});
+    } else if (const auto place = former_place(task)) {
+      places.push_back(*place);
     }
   });
   // Those who show lists read them again.
