@@ -108,6 +108,7 @@ const Command kCommands[] = {
     COMMAND(apply_gaussian_cleanup),
     COMMAND(begin_gaussian_edit_save),
     COMMAND(commit_gaussian_edit_save),
+    COMMAND(is_model_as_published),
     COMMAND(prepare_gaussian_preview),
     COMMAND(read_gaussian_preview_chunk),
     COMMAND(release_gaussian_preview),

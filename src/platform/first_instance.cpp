@@ -38,8 +38,9 @@ Result<Descriptor> listen_for_requests(const Path& name_file) {
   if (::bind(listening.number(), address.get(), address.length) != 0 ||
       ::listen(listening.number(), 16) != 0)
     return fail(Error::io(errno));
-  TRY(remove_file(name_file));
-  TRY(write_new_file(name_file, name));
+  // On a full disk the window opens all the same. Only a second start doesn't find it then.
+  (void)remove_file(name_file);
+  (void)write_new_file(name_file, name);
   return listening;
 }
 

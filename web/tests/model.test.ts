@@ -338,6 +338,15 @@ test('damaged edits can be reset', () =>
     await page.getByRole('toolbar', { name: 'Tools' }).waitFor();
   }));
 
+test('a model whose file has changed opens, and says so', () =>
+  with_window({ scene: 'damaged_model' }, async (page) => {
+    await page.getByRole('option', { name: 'Garden pavilion' }).click();
+    await page.getByRole('toolbar', { name: 'Tools' }).waitFor();
+    await page.getByRole('button', { name: 'Details' }).click();
+    await page.getByRole('dialog').getByText('final.ply has changed since the model was made').waitFor();
+    await take_picture(page, 'model-changed');
+  }));
+
 test('a model from elsewhere that has moved is found again, also after a wrong choice', () =>
   with_window({ scene: 'moved_model' }, async (page) => {
     const refuse = (why: object) =>

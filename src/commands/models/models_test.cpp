@@ -137,8 +137,15 @@ TEST_F(Models, DamagedAtTheirOldSizeCanBeMadeGoodAgain) {
   const pipeline::TestSource made(program.folder.path());
   ASSERT_TRUE(program.tasks.adopt_projects());
   const Path model = made.paths.root / "final.ply";
+  const OneProject request{made.paths.id.text()};
+  EXPECT_EQ(is_model_as_published(program.services, request), true);
+  std::string content = *platform::read_file(model);
+  content.back() ^= 1;  // which can still be read
+  made.write(model, content);
+  EXPECT_EQ(is_model_as_published(program.services, request), false);
+  EXPECT_TRUE(prepare_gaussian_preview(program.services, request));
   made.write(model, std::string(platform::file_status(model)->size, '\0'));
-  EXPECT_FALSE(prepare_gaussian_preview(program.services, {made.paths.id.text()}));
+  EXPECT_FALSE(prepare_gaussian_preview(program.services, request));
   const tasks::TaskRecord task = program.tasks.list()->at(0);
   EXPECT_EQ(task.status, TaskStatus::kInterrupted);
   EXPECT_EQ(task.error->code, "ARTIFACT_UNAVAILABLE");

@@ -1,7 +1,9 @@
 #include "commands/models/preview.h"
 
 #include "base/failure_name.h"
+#include "base/sha256.h"
 #include "json/record.h"
+#include "pipeline/publication/transaction.h"
 #include "pipeline/state/run_documents.h"
 #include "platform/random.h"
 #include "project/project_model.h"
@@ -185,6 +187,13 @@ Result<Bytes> read_gaussian_preview_chunk(Services& services, const PreviewChunk
     return fail("Gaussian 预览读取范围无效");
   return Bytes{TRY(reconstruction::read_file_range(session.external_model, *chunk.offset, length,
                                                    session.external_stamp))};
+}
+
+Result<bool> is_model_as_published(Services& services, const OneProject& request) {
+  const auto source = TRY(project::resolve_preview_model(TRY(read_project_id(request.project_id))));
+  const auto published = TRY(pipeline::load_publication_transaction(source.folder));
+  if (!published || !published->output_sha256 || source.metadata.imported) return true;
+  return TRY(sha256_file(source.model, services.closing)) == *published->output_sha256;
 }
 
 Result<> release_gaussian_preview(Services& services, const OneProject& request) {

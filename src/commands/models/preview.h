@@ -36,6 +36,10 @@ struct PreviewChunk {
 };
 Result<Bytes> read_gaussian_preview_chunk(Services& services, const PreviewChunk& chunk);
 
+// False when somebody has changed the file since it was published, or the disk has damaged it.
+// Reads the whole model. Imported models have nothing to be compared with.
+Result<bool> is_model_as_published(Services& services, const OneProject& request);
+
 // Ends also what was begun with the model. Refused while its export is being finished; a page or a
 // video is finished all the same.
 Result<> release_gaussian_preview(Services& services, const OneProject& request);

@@ -17,7 +17,8 @@ Result<> delete_project(Services& services, const OneProject& request) {
     return {};
   };
   const auto deleted = services.tasks.delete_project(id, release);
-  if (!deleted) return fail(deleted.error().message);
+  if (!deleted)  // what it was made from names the file
+    return fail(deleted.error().cause.value_or(Error::message(deleted.error().message)));
   return {};
 }
 

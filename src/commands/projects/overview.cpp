@@ -1,5 +1,6 @@
 #include "commands/projects/overview.h"
 
+#include "base/log.h"
 #include "tasks/records/task_order.h"
 
 namespace torvane::commands {
@@ -8,12 +9,14 @@ Result<pipeline::ProjectOverview> get_project_overview(Services& services) {
   auto overview = TRY(pipeline::build_project_overview());
   for (const pipeline::ProjectSummary& project : overview.projects) {
     if (project.status != ProjectSummaryStatus::kInterrupted) continue;
+    // A full disk keeps nobody from seeing what there is.
     const auto reported =
         services.tasks.report_lost_model(project.id, project.failure_message.value_or(""));
-    if (!reported) return fail(reported.error().text());
+    if (!reported)
+      log::warning("tasks", "The loss of a model isn't recorded: {}", reported.error().text());
   }
   const auto tasks = services.tasks.project_tasks();
-  if (!tasks) return fail(tasks.error().text());
+  if (!tasks) return fail(tasks.error().as_error());
   for (pipeline::ProjectSummary& project : overview.projects) {
     if (const auto task = tasks->find(project.id); task != tasks->end()) {
       project.status = tasks::project_status(task->second);

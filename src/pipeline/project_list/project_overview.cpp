@@ -107,14 +107,19 @@ Result<ProjectOverview> build_project_overview() {
   return overview;
 }
 
-Result<std::vector<Path>> find_damaged_projects() {
-  std::vector<Path> damaged;
+// A project that isn't there is none of them: its disk may come back.
+Result<std::vector<UnreadableProject>> find_unreadable_projects() {
+  std::vector<UnreadableProject> found;
   for (const auto& [id, folder] : TRY(project::load_project_index())) {
     const auto metadata = project::read_verified_metadata(folder, id);
-    if (!metadata && metadata.error().kind() == Error::Kind::kUnparsableOutput)
-      damaged.push_back(project::build_project_paths(id, folder).project_file);
+    if (metadata) continue;
+    const auto reason = metadata.error().io_kind();
+    const bool is_forbidden = reason == IoKind::kPermissionDenied;
+    if (is_forbidden || reason == IoKind::kIsADirectory || reason == IoKind::kFilesystemLoop ||
+        metadata.error().kind() == Error::Kind::kUnparsableOutput)
+      found.push_back({project::build_project_paths(id, folder).project_file, is_forbidden});
   }
-  return damaged;
+  return found;
 }
 
 Result<std::vector<Path>> find_misnamed_projects() {

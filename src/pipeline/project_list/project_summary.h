@@ -54,8 +54,13 @@ struct ProjectOverview {
 // All projects of the catalog that can be read. Projects found in the projects root that the
 // catalog doesn't know, or knows in another place that is gone, join it.
 Result<ProjectOverview> build_project_overview();
-// What keeps projects of the catalog out of it: each project.json that is damaged.
-Result<std::vector<Path>> find_damaged_projects();
+// What keeps a project of the catalog out of it.
+struct UnreadableProject {
+  Path file;                  // its project.json
+  bool is_forbidden = false;  // to this user; otherwise it is damaged
+  bool operator==(const UnreadableProject&) const = default;
+};
+Result<std::vector<UnreadableProject>> find_unreadable_projects();
 // Folders that can't be listed because their names are no text.
 Result<std::vector<Path>> find_misnamed_projects();
 

@@ -64,7 +64,14 @@ TEST_F(ProjectLists, FindWhatLiesInTheProjectsRoot) {
   ASSERT_TRUE(project::write_project_json_atomically(b.paths.project_file, "{"));
   EXPECT_THAT(listed(), ElementsAre("a")) << "one damaged project hides no other";
   EXPECT_EQ(project::load_project_index()->size(), 2u) << "and is not forgotten";
-  EXPECT_THAT(*find_damaged_projects(), ElementsAre(b.paths.project_file));
+  const auto is_told = [&] {
+    return *find_unreadable_projects() == std::vector{UnreadableProject{b.paths.project_file}};
+  };
+  EXPECT_TRUE(is_told());
+  ASSERT_TRUE(platform::remove_file(b.paths.project_file));
+  EXPECT_FALSE(is_told()) << "it may come back";
+  ASSERT_TRUE(platform::create_folders(b.paths.project_file));
+  EXPECT_TRUE(is_told());
 
   EXPECT_EQ(build_project_overview()->projects_root_missing, std::nullopt);
   std::filesystem::rename(root, temporary.path() / "another drive");

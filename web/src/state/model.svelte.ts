@@ -1,6 +1,7 @@
 // The model that is open: read from the program, shown on a canvas, changed by the tools.
 import { Vec3, Vec4 } from 'playcanvas';
 import {
+  is_model_as_published,
   prepare_gaussian_preview,
   read_gaussian_preview_chunk,
   release_gaussian_preview,
@@ -18,6 +19,7 @@ import { show_all, start_view, upright } from '../model/start';
 import { steer } from '../model/steer';
 import { SavedEdits } from './edits.svelte';
 import { exports } from './exports.svelte';
+import { read_library } from './library.svelte';
 import { keep_picture, keep_view, last_view_of, picture_of, was_placed } from './pictures.svelte';
 
 export type Tool = 'look' | 'tidy' | 'select' | 'crop' | 'place';
@@ -34,6 +36,7 @@ export class OpenModel {
   is_open = $state(false);
   failure = $state.raw<Failure | null>(null);
   cannot_draw = $state(false);
+  has_changed = $state(false); // the file, since the model was made: by the user or by a bad disk
 
   // What the screen shows of the edits.
   now = $state.raw<EditState | null>(null);
@@ -113,7 +116,9 @@ export class OpenModel {
       if (!this.is_needed) return;
       await this.show(preview, mine);
     } catch (refusal) {
-      if (!this.closed) this.failure = failure_of(refusal);
+      if (this.closed) return;
+      this.failure = failure_of(refusal);
+      void read_library(); // a model that was lost meanwhile can be made again
     }
   }
 
@@ -141,6 +146,7 @@ export class OpenModel {
     if (!this.closed) await start_view(stage, this.edits.kept, photo, last);
     if (!this.is_needed) return;
     this.is_open = true;
+    void is_model_as_published({ projectId: project }).then((is_same) => (this.has_changed = !is_same), () => null);
     stage.on_rest = () => this.take_picture();
   }
 

@@ -13,6 +13,7 @@ export const model = {
   editing: { crop: null, revision: 0, sourceSplatCount: 0, deletedCount: 0, cleanup: null } as GaussianEditing,
   transform: null as GaussianTransform | null,
   is_askew: false, // as the model of an ordinary video
+  is_damaged: false, // but can be read
   refusals: {} as Record<string, unknown>, // by command: what it answers instead
 };
 
@@ -63,6 +64,7 @@ export const model_answers = {
       standsUpright: !model.is_askew,
     };
   },
+  is_model_as_published: () => !model.is_damaged,
   release_gaussian_preview: () => null,
   async read_gaussian_preview_chunk(_: unknown, headers: Headers) {
     refuse('read_gaussian_preview_chunk');

@@ -136,6 +136,9 @@ export const scenes: Record<string, () => void> = {
     model.refusals.prepare_gaussian_preview =
       'Gaussian 编辑数据已损坏或与源文件不兼容：Gaussian 编辑位图校验失败。可在预览中重置编辑状态后恢复。\nfound=damaged_edits';
   },
+  damaged_model() {
+    model.is_damaged = true;
+  },
   moved_model() {
     Object.assign(world.projects[0]!, { modelFormat: 'ply' });
     model.refusals.prepare_gaussian_preview =
