@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/failure_name.h"
+#include "engines/colmap/caspar.h"
 #include "engines/graphics_cards/gpu_selection.h"
 #include "engines/health.h"
 #include "engines/health_log.h"
@@ -57,7 +58,8 @@ std::string colmap_line(const TrainerGpuDevice& card, const ColmapAccelerationSt
 
 ResolvedHardwarePlan hardware_plan(const TrainerGpuDevice& card,
                                    const process::GpuSelection& selection,
-                                   const ColmapAccelerationStatus& colmap) {
+                                   const ColmapAccelerationStatus& colmap,
+                                   const engines::BaBackendDecision& adjustment) {
   const bool discrete = card.device_kind == process::BrushDeviceKind::kDiscreteGpu;
   const std::string device =
       fmt::format("{}({})", discrete ? "DiscreteGpu" : "IntegratedGpu", card.adapter_index);
@@ -70,6 +72,7 @@ ResolvedHardwarePlan hardware_plan(const TrainerGpuDevice& card,
       .colmap_backend =
           card.colmap_compatible ? process::ColmapBackend::kGpu : process::ColmapBackend::kCpu,
       .colmap_gpu_index = card.colmap_gpu_index,
+      .ba_backend = adjustment.eligibility,
       .device_summary = fmt::format("{} · {} · {}", card.name, device, colmap_line(card, colmap)),
       .selection_confidence = selection.selection_confidence};
 }
@@ -101,8 +104,11 @@ Result<RunHardware> resolve_gpu_selection(const engines::EnginePaths& engines,
   engines::append_engine_health_log(
       fmt::format("training_gpu={} reason={}", card.name,
                   name_of(engines::training_gpu_reason(selection, cards))));
-  RunHardware hardware{acceleration,
-                       hardware_plan(card, engines::gpu_selection_for_device(card), acceleration)};
+  const auto adjustment = engines::check_caspar_capability(
+      card.colmap_compatible ? card.colmap_gpu_index : std::nullopt, engines.colmap, run.cancel);
+  TRY(run.cancel.check());
+  RunHardware hardware{acceleration, hardware_plan(card, engines::gpu_selection_for_device(card),
+                                                   acceleration, adjustment)};
   run.report({.message = hardware.plan.device_summary, .acceleration = acceleration});
   return hardware;
 }

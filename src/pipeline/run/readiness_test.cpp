@@ -65,6 +65,7 @@ TEST_F(Readiness, TheChosenCardMustStillBeThere) {
   EXPECT_EQ(hardware->plan.device_name, "Card A");
   EXPECT_EQ(hardware->plan.brush_device, "DiscreteGpu(0)");
   EXPECT_EQ(hardware->plan.colmap_backend, process::ColmapBackend::kGpu);
+  EXPECT_EQ(hardware->plan.ba_backend, process::BaBackendEligibility::kCasparEligible);
   EXPECT_THAT(hardware->plan.device_summary,
               HasSubstr("已启用 Card A（驱动 581.15，Compute Capability 8.9）"));
 
