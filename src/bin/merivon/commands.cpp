@@ -1,6 +1,7 @@
 #include "bin/merivon/commands.h"
 
 #include "base/failure_name.h"
+#include "base/text.h"
 #include "bin/merivon/generate.h"
 #include "engines/engine_words.h"
 #include "engines/ffprobe.h"
@@ -17,12 +18,18 @@
 namespace torvane::merivon {
 namespace {
 
-Result<std::string> run_command(const Health&, const Console& console) {
+Result<Output> run_command(const Health&, const Console& console) {
   console.run.report({.message = "Checking the engines"});
   const auto checks = engines::check_all_engines(
       console.engines, engines::GpuDetectionMode::kForceFresh, console.run.cancel);
   TRY(console.run.cancel.check());
-  return json::pretty_text(checks);
+  // After its first line an engine that works tells which graphics cards it doesn't use.
+  std::vector<std::string_view> remarks;
+  for (const engines::EngineCheck& check : checks) {
+    const auto told = check.can_start ? text_after(check.detail, "\n") : check.detail;
+    if (told) remarks.push_back(*told);
+  }
+  return Output{TRY(json::pretty_text(checks)), join(remarks, "\n")};
 }
 
 Result<media::ImageSequence> read_image_folder(const Path& folder, const Console& console) {

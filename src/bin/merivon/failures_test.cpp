@@ -202,6 +202,15 @@ TEST_F(Failures, SayWhatWhichFileAndWhatNext) {
               testing::HasSubstr("No such file or directory\npath="));
 }
 
+TEST_F(Failures, HealthTellsWhyACardIsNotUsed) {
+  trainer("brush-cli 1.0.0", kTrainerHelp,
+          "AdapterInfo { name: \"CPU\", device_type: IntegratedGpu, driver: \"cpu\" }, "
+          "RefusedAdapter { name: \"A\", driver_info: \"1\", reason: MemoryFull }");
+  EXPECT_THAT(all_in_terminal("health", "en_GB.UTF-8"),
+              testing::EndsWith("\nThe graphics card A (1) isn't used: its memory is full. Close "
+                                "other programs that use it, then check again.\n"));
+}
+
 TEST_F(Failures, AProjectThatWasCopiedHereIsFound) {
   make_photos("later", 30);
   const pipeline::TestSource source(folder);
