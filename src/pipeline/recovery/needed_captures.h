@@ -1,7 +1,7 @@
 // Which captures a run still has to read when it goes on.
 #pragma once
 
-#include "pipeline/state/input_checkpoint.h"
+#include "pipeline/state/state_file.h"
 #include "project/project_paths.h"
 
 namespace torvane::pipeline {
@@ -14,5 +14,7 @@ bool is_taken_in(const project::ProjectPaths& paths, const InputCheckpoint& inpu
 // again, or the project was carried to another machine. Nothing when none is left.
 std::optional<GenerationInputs> needed_captures(const project::ProjectPaths& paths,
                                                 const InputCheckpoint& inputs);
+// Fails when one of them has changed. Of photos that are taken in the content counts, not the date.
+Result<> check_captures(const project::ProjectPaths& paths, const PipelineStateFile& state);
 
 }  // namespace torvane::pipeline

@@ -100,6 +100,8 @@ Result<> evaluate_gps_outcome(Run& run) {
   const GpsPositions found = TRY(gather_gps_records(run));
   run.inputs().gps_assistance =
       GpsAssistance{.detected_source_ids = detected_sources(run.inputs(), found.records)};
+  if (!found.records.empty())
+    run.report(PipelineStage::kReconstructing, "正在按照片的拍摄位置放置模型");
   GpsCheckpoint attempt{.fingerprint = TRY(gps_records_fingerprint(found.records))};
   if (!found.records.empty()) {
     const std::string model =

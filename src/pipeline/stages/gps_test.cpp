@@ -21,6 +21,7 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::StartsWith;
 
+constexpr const char* kPlacing = "正在按照片的拍摄位置放置模型";
 constexpr const char* kWithoutGps = "GPS 辅助未启用，已切换为不使用 GPS 的生成方式。";
 
 class Gps : public reconstruction::ScriptedColmap {
@@ -175,7 +176,8 @@ TEST_F(Gps, PlacesTheModelOnce) {
   // Another run with the same photos and the same reconstruction, then one with another.
   state.brush_complete = true;
   EXPECT_EQ(place(), "");
-  EXPECT_THAT(told, ElementsAre("[GPS] Reusing validated local GPS reconstruction cache"));
+  EXPECT_THAT(told,
+              ElementsAre(kPlacing, "[GPS] Reusing validated local GPS reconstruction cache"));
   EXPECT_THAT(commands(), IsEmpty());
   EXPECT_TRUE(state.brush_complete);
   std::vector<Point> other = kAround;
@@ -205,7 +207,8 @@ TEST_F(Gps, StaysWithoutThePhotos) {
   command_lines();
   const auto stays = [&] {
     EXPECT_EQ(place(), "");
-    EXPECT_THAT(told, ElementsAre("[GPS] Reusing validated local GPS reconstruction cache"));
+    EXPECT_THAT(told,
+                ElementsAre(kPlacing, "[GPS] Reusing validated local GPS reconstruction cache"));
     EXPECT_THAT(commands(), IsEmpty());
     EXPECT_EQ(used, "gps-v1/model");
   };

@@ -211,11 +211,6 @@ bool is_taken_in(const Run& run, const MaterialInput& material) {
   return is_taken_in(run.paths, run.inputs(), material);
 }
 
-Result<> check_captures(const Run& run) {
-  const auto needed = needed_captures(run.paths, run.inputs());
-  return needed ? check_inputs_unchanged(*needed) : Result<>();
-}
-
 // Nothing is computed for a run that COLMAP couldn't finish.
 Result<> check_panorama_support(Run& run, const std::vector<MaterialInput>& materials) {
   for (const MaterialInput& material : materials) {
@@ -235,7 +230,7 @@ Result<> check_panorama_support(Run& run, const std::vector<MaterialInput>& mate
 Result<> prepare_sources(Run& run) {
   const auto* materials = std::get_if<MaterialInputs>(&run.inputs().request.value);
   if (!materials) return {};
-  TRY(check_captures(run));
+  TRY(check_captures(run.paths, run.state));
   TRY(check_panorama_support(run, materials->items));
   const size_t count = materials->items.size();
   for (size_t i = 0; i < count; ++i) {
@@ -252,7 +247,7 @@ Result<> prepare_sources(Run& run) {
   run.inputs().prepared = true;
   run.inputs().reshoot_eligible = true;  // there will be a database that others can be added to
   run.inputs().recovery_sources.clear();
-  return check_captures(run);
+  return check_captures(run.paths, run.state);
 }
 
 }  // namespace torvane::pipeline

@@ -164,9 +164,21 @@ TEST_F(Stages, CapturesAreNotMissedOnceTheirPicturesAreTaken) {
   };
   EXPECT_FALSE(dispatch_generation_run({.paths = paths, .engines = engines}, stopped));
   std::filesystem::rename(folder / "garden", folder / "away");
-  generate(paths);
+  const std::string end = generate(paths);
   EXPECT_EQ(steps(), kEachOnce);
   EXPECT_EQ(registered(paths), both(garden, house));
+
+  // Copied back, and in another time zone.
+  std::filesystem::copy(folder / "away", folder / "garden");
+  for (const std::string& name : *platform::list_folder(folder / "garden"))
+    std::filesystem::last_write_time(folder / "garden" / name, {});
+  EXPECT_EQ(generate(paths), end);
+  write_file(folder / "garden/0.jpg", "another photo");
+  EXPECT_THAT(generate(paths), HasSubstr("INPUT_CHANGED"));
+  for (const std::string& name : *platform::list_folder(folder / "garden"))
+    std::filesystem::remove(folder / "garden" / name);
+  EXPECT_EQ(generate(paths), end);
+  std::filesystem::remove(folder / "garden");
 
   std::filesystem::remove(paths.frames_dir / garden[0]);
   EXPECT_THAT(generate(paths), HasSubstr("No such file"));

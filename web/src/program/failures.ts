@@ -39,7 +39,8 @@ export function failure_of_task(
   task: Pick<TaskRecord, 'status' | 'error'> | null,
   project: ProjectSummary | null,
 ): Failure | null {
-  if (task) return task.status === 'cancelled' ? null : task.error;
+  if ((task ?? project)?.status === 'cancelled') return null;
+  if (task) return task.error;
   return project?.failureMessage ? { code: '', message: project.failureMessage } : null;
 }
 
