@@ -11,8 +11,11 @@ namespace {
 
 // The digest of a file that hasn't been touched since.
 std::optional<std::string> known_digest(const ArtifactManifest* earlier, const ArtifactFile& file) {
-  const ArtifactFile* known = earlier ? find_file(*earlier, file.relative_path) : nullptr;
-  if (!known || known->file_size != file.file_size || known->modified_nanos != file.modified_nanos)
+  if (!earlier) return {};
+  const auto known = std::ranges::lower_bound(earlier->files, file.relative_path, {},
+                                              &ArtifactFile::relative_path);
+  if (known == earlier->files.end() || known->relative_path != file.relative_path ||
+      known->file_size != file.file_size || known->modified_nanos != file.modified_nanos)
     return {};
   return known->sha256;
 }
@@ -46,12 +49,6 @@ Result<std::vector<ArtifactFile>> fingerprint_artifact_files(const Path& project
     return {};
   }));
   return fingerprints;
-}
-
-const ArtifactFile* find_file(const ArtifactManifest& manifest, std::string_view relative_path) {
-  const auto found =
-      std::ranges::lower_bound(manifest.files, relative_path, {}, &ArtifactFile::relative_path);
-  return found != manifest.files.end() && found->relative_path == relative_path ? &*found : nullptr;
 }
 
 bool has_same_content(const ArtifactFile& stored, const ArtifactFile& fresh) {

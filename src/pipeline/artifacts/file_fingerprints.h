@@ -18,9 +18,6 @@ Result<std::vector<ArtifactFile>> fingerprint_artifact_files(
     const Path& project_folder, const std::vector<Path>& files, const CancelToken& cancel,
     const ArtifactManifest* earlier = nullptr);
 
-// What a manifest tells of a file, or nothing.
-const ArtifactFile* find_file(const ArtifactManifest& manifest, std::string_view relative_path);
-
 // A file that was copied has another time and is still the same. Earlier versions kept no digest of
 // pictures: there the size decides.
 bool has_same_content(const ArtifactFile& stored, const ArtifactFile& fresh);

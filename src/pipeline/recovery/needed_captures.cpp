@@ -1,7 +1,6 @@
 #include "pipeline/recovery/needed_captures.h"
 
 #include "base/sha256.h"
-#include "pipeline/artifacts/file_fingerprints.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
 #include "platform/files.h"
@@ -21,9 +20,10 @@ bool is_prepared(const project::ProjectPaths& paths, const SourceCheckpoint& sou
 bool is_as_taken(const project::ProjectPaths& paths, const ArtifactManifest& prepared,
                  const Path& photo, const Path& picture) {
   const auto place = project::resolve_in_project(paths.root, picture);
-  const ArtifactFile* then = place ? find_file(prepared, shown(*place)) : nullptr;
   const auto now = platform::file_status(photo);
-  return then && now && then->file_size == now->size &&
+  if (!place || !now) return false;
+  const auto then = std::ranges::find(prepared.files, shown(*place), &ArtifactFile::relative_path);
+  return then != prepared.files.end() && then->file_size == now->size &&
          (!then->sha256 || sha256_file(photo).value_or("") == *then->sha256);
 }
 

@@ -54,6 +54,8 @@ Result<> check_photos_unedited(const project::ProjectPaths& paths, const Pipelin
   const auto& manifests = state.artifact_manifests.entries;
   const auto prepared = manifests.find("prepared");
   if (prepared == manifests.end()) return {};
+  std::map<std::string_view, const ArtifactFile*> recorded;
+  for (const ArtifactFile& file : prepared->second.files) recorded[file.relative_path] = &file;
   for (const SourceCheckpoint& source : state.inputs->sources) {
     if (source.video || source.names.size() != source.originals.size()) continue;
     for (size_t i = 0; i < source.names.size(); ++i) {
@@ -63,8 +65,8 @@ Result<> check_photos_unedited(const project::ProjectPaths& paths, const Pipelin
       if (!own || !original || !own->same_file(*original)) continue;
       const ArtifactFile now =
           TRY(fingerprint_artifact_file(paths.root, frame, cancel, &prepared->second));
-      const ArtifactFile* then = find_file(prepared->second, now.relative_path);
-      if (then && !has_same_content(*then, now))
+      const auto then = recorded.find(now.relative_path);
+      if (then != recorded.end() && !has_same_content(*then->second, now))
         return fail(media::material_changed_error()
                         .with_context("path=" + shown(source.originals[i]))
                         .about(source.originals[i]));
