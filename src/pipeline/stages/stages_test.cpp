@@ -170,13 +170,13 @@ TEST_F(Stages, CapturesAreNotMissedOnceTheirPicturesAreTaken) {
 
   // Copied back, and in another time zone.
   std::filesystem::copy(folder / "away", folder / "garden");
-  for (const std::string& name : *platform::list_folder(folder / "garden"))
-    std::filesystem::last_write_time(folder / "garden" / name, {});
+  for (const auto& photo : std::filesystem::directory_iterator(folder / "garden"))
+    std::filesystem::last_write_time(photo.path(), {});
   EXPECT_EQ(generate(paths), end);
   write_file(folder / "garden/0.jpg", "another photo");
   EXPECT_THAT(generate(paths), HasSubstr("INPUT_CHANGED"));
-  for (const std::string& name : *platform::list_folder(folder / "garden"))
-    std::filesystem::remove(folder / "garden" / name);
+  std::filesystem::remove_all(folder / "garden");
+  std::filesystem::create_directory(folder / "garden");
   EXPECT_EQ(generate(paths), end);
   std::filesystem::remove(folder / "garden");
 
