@@ -87,7 +87,9 @@ void set_filter(std::string_view directives) {
     if (auto directive = parse_directive(trim(part))) {
       parsed.push_back(*std::move(directive));
     } else {
-      logger().warn("log filter \"{}\" is not understood", part);
+      logger().warn(
+          "log filter \"{}\" is not understood: take debug, info, warn, error or module=level",
+          part);
     }
   }
   std::lock_guard lock(settings().mutex);

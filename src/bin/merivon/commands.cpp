@@ -40,6 +40,8 @@ Result<media::ImageSequence> read_image_folder(const Path& folder, const Console
                     .about(folder)
                     .with_io_context("path=" + shown(folder))
                     .with_advice(media::advice_for_folder(folder)));
+  if (const auto others = media::captures_beside_pictures(folder); !others.empty())
+    console.run.report({.message = media::unused_captures_warning(others), .warning = true});
   return images;
 }
 

@@ -124,6 +124,7 @@ TEST_F(Merivon, ChecksTheEngines) {
 
   const Outcome empty = merivon({"--engine-dir", ".", "health"});
   EXPECT_EQ(empty.status, 0);
+  EXPECT_THAT(empty.errors, HasSubstr("未找到 ./brush/brush_app")) << "also for who reads no JSON";
   EXPECT_EQ(merivon({"health", "--engine-dir", "."}).output, empty.output);
   const auto missing = json::read<json::Value>(empty.output);
   ASSERT_EQ(missing->array()->size(), 4u);
@@ -197,6 +198,9 @@ TEST_F(Merivon, PlansAndPreparesPhotos) {
                      ->same_file(*platform::file_status(photos / "IMG 0.jpg")))
         << "who edits it must not change the photo";
   EXPECT_THAT(merivon({"extract", "photos", "photos"}).errors, HasSubstr("中已有图像"));
+  std::filesystem::copy(folder / "work/frames", folder / "work/colmap_frames/more");
+  EXPECT_THAT(merivon({"plan", "work/colmap_frames"}).errors,
+              HasSubstr("不会使用：work/colmap_frames/more"));
   EXPECT_EQ(platform::list_folder(folder / "photos")->size(), 40u);
 
   for (const std::string no_output : {">/dev/full", ">&-"}) {
