@@ -1,14 +1,13 @@
 #include "wording/failure.h"
 
 #include <algorithm>
-#include <map>
-#include <set>
 
 #include "base/engine_failure.h"
 #include "base/failure_name.h"
 #include "base/text.h"
 #include "base/uuid.h"
 #include "json/record.h"
+#include "wording/failure_facts.h"
 
 namespace torvane::wording {
 
@@ -19,8 +18,6 @@ JSON_RECORD(Failure, required("code", &Failure::code), required("sentence", &Fai
 namespace {
 
 using enum FailureAction;
-
-constexpr std::string_view kAdviceKey = "advice=";
 
 // What a failure is known by: a name that it got where it arose, or the code that callers know.
 struct Reason {
@@ -266,85 +263,7 @@ const std::vector<Explanation>& explanations() {
   return all;
 }
 
-// Engines tell errors of files in the system's words. These are the names of their IoKinds.
-const std::map<std::string, std::string_view, std::less<>>& names_by_system_words() {
-  static const auto kinds = [] {
-    std::map<std::string, std::string_view, std::less<>> found;
-    for (int number = 1; number < 134; ++number) {
-      const Error error = Error::io(number);
-      found.emplace(error.detail(), name_of(*error.io_kind()));
-    }
-    return found;
-  }();
-  return kinds;
-}
-
-// "GPU_SELECTION_CHANGED: ..." tells callers first what they look for.
-std::string_view code_before(std::string_view message) {
-  const std::string_view code = message.substr(0, message.find(':'));
-  const auto belongs = [](char c) { return (c >= 'A' && c <= 'Z') || c == '_'; };
-  return code.contains('_') && std::ranges::all_of(code, belongs) ? code : "";
-}
-
-// A message without what only introduces it.
-struct Headline {
-  std::string_view text;
-  std::string_view code;  // when the message names one
-};
-
-Headline headline(std::string_view message) {
-  static const std::string all[] = {Error::message("").text(), Error::io(IoKind::kOther, "").text(),
-                                    Error::of(Error::Kind::kInvalidVideo).text()};
-  // The last one stands before what is wrong with photos, too.
-  const auto names = names_in(message);
-  const bool is_of_photos =
-      std::ranges::find(names, name_of(FailureName::kUnusablePhotos)) != names.end();
-  const std::span introductions(all, is_of_photos ? 3 : 2);
-  Headline found{message.substr(0, message.find('\n')), ""};
-  for (bool more = true; more;) {
-    more = false;
-    for (const std::string& introduction : introductions)
-      if (found.text.starts_with(introduction)) {
-        found.text.remove_prefix(introduction.size());
-        more = true;
-      }
-    if (const std::string_view code = code_before(found.text); !code.empty()) {
-      found.code = code;
-      found.text = trim(found.text.substr(std::min(code.size() + 1, found.text.size())));
-      more = !found.text.empty();
-    }
-  }
-  return found;
-}
-
-// All that is known of a failure, however it came here.
-struct Facts {
-  std::string message;             // with its facts below
-  std::set<std::string> known_by;  // names and code
-  std::string file, advice;
-};
-
-void learn_from_message(Facts& facts, const Headline& told) {
-  for (const std::string_view line : lines(facts.message)) {
-    for (const std::string_view key : {"path=", "output="})
-      if (facts.file.empty() && line.starts_with(key)) facts.file = line.substr(key.size());
-    if (!line.starts_with(kAdviceKey)) continue;
-    if (!facts.advice.empty()) facts.advice += '\n';
-    facts.advice += line.substr(kAdviceKey.size());
-  }
-  facts.known_by.emplace(told.code);
-  for (const std::string_view name : names_in(facts.message)) facts.known_by.emplace(name);
-  for (const std::string_view line : lines(facts.message)) {
-    std::string_view words = line == lines(facts.message).front() ? told.text : line;
-    // So engines say it: "/card/garden.mp4: Permission denied".
-    if (!facts.file.empty()) words = text_after(words, facts.file + ": ").value_or(words);
-    if (const auto name = names_by_system_words().find(words);
-        name != names_by_system_words().end())
-      facts.known_by.emplace(name->second);
-  }
-}
-
-const Explanation* find_explanation(const Facts& facts) {
+const Explanation* find_explanation(const FailureFacts& facts) {
   const auto fits = [&](const Reason& reason) {
     return facts.known_by.contains(std::string(reason.name));
   };
@@ -365,7 +284,7 @@ bool is_own_hidden_file(std::string_view name) {
 }
 
 // The code is also that of what ffprobe writes.
-bool is_about_document(const Facts& facts) {
+bool is_about_document(const FailureFacts& facts) {
   return facts.known_by.contains(std::string(name_of(FailureName::kDamagedDocument))) ||
          (facts.known_by.contains("INVALID_DATA") && !facts.message.contains("ffprobe_output="));
 }
@@ -388,7 +307,7 @@ std::string further_words(std::string_view message, bool begins_with_sentence) {
   return begins_with_sentence && further.size() == 1 ? "" : join(further, "\n");
 }
 
-std::string find_file(const Facts& facts, const Explanation* explanation) {
+std::string find_file(const FailureFacts& facts, const Explanation* explanation) {
   // It would be this model's, not that of the one that is being made.
   if (explanation && explanation->actions == std::vector{kShowRunning}) return "";
   if (holds_records(facts.file)) return facts.file;  // to be moved away
@@ -434,9 +353,7 @@ std::string text_with_facts(std::string text, const Error& error) {
 
 namespace {
 
-Failure explain_facts(std::string code, Facts facts, Language language) {
-  const Headline told = headline(facts.message);
-  learn_from_message(facts, told);
+Failure explain_facts(std::string code, FailureFacts facts, Language language) {
   if (is_about_document(facts))
     facts.known_by.emplace(name_of(holds_records(facts.file) ? FailureName::kDamagedRecords
                                                              : FailureName::kDamagedDocument));
@@ -445,9 +362,9 @@ Failure explain_facts(std::string code, Facts facts, Language language) {
 
   Failure explained{.code = std::move(code)};
   if (!file.empty()) explained.file = file;
-  const std::string_view own_words = told.text.empty() ? told.code : told.text;
-  const std::string_view sentence = found && !found->sentence.empty() ? found->sentence : own_words;
-  explained.details = translated(further_words(facts.message, sentence == own_words), language);
+  const std::string_view sentence =
+      found && !found->sentence.empty() ? found->sentence : std::string_view(facts.words);
+  explained.details = translated(further_words(facts.message, sentence == facts.words), language);
   explained.sentence = ended(translated(sentence, language), file, language);
   if (found) {
     explained.next_step = translated(found->next_step, language);
@@ -466,21 +383,11 @@ Failure explain_facts(std::string code, Facts facts, Language language) {
 }  // namespace
 
 Failure explain(const StoredFailure& failure, Language language) {
-  return explain_facts(
-      failure.code,
-      {.message = failure.message, .known_by = {failure.code, failure.classification.value_or("")}},
-      language);
+  return explain_facts(failure.code, read_facts(failure), language);
 }
 
 Failure explain(const Error& error, Language language) {
-  const std::string code = ServiceError(error).code;
-  Facts facts{.message = error.root().text(),
-              .known_by = {code},
-              .file = shown(error.file()),
-              .advice = error.advice()};
-  if (!error.context().empty()) facts.message += '\n' + error.context();
-  for (const std::string_view name : names_of(error)) facts.known_by.emplace(name);
-  return explain_facts(code, std::move(facts), language);
+  return explain_facts(ServiceError(error).code, facts_of(error), language);
 }
 
 Failure explain(const ServiceError& error, Language language) {
