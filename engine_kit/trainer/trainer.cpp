@@ -4,16 +4,26 @@
 #include <cmath>
 
 namespace trainer {
+namespace {
+
+// As it was made of a point. Training leaves none like that.
+bool is_round(const Splat& splat) {
+  return splat.scale[0] == splat.scale[1] && splat.scale[1] == splat.scale[2];
+}
+
+}  // namespace
 
 Trainer::Trainer(const Options& options, const StoredModel& first, float scene_size,
                  std::unique_ptr<Backend> backend)
     : options_(options),
       scene_size_(scene_size),
       first_degree_(first.degree),
-      trained_before_(first.trained),
       splats_(first.splats.size()),
       random_(options.seed),
-      backend_(std::move(backend)) {}
+      backend_(std::move(backend)) {
+  for (const Splat& splat : first.splats)
+    trained_before_.push_back(first.trained && !is_round(splat));
+}
 
 int Trainer::degree() const {
   const uint64_t interval = std::clamp<uint64_t>(options_.total_steps / 8, 1, 1000);
@@ -65,6 +75,8 @@ Result<> Trainer::refine() {
     refinement.divided.push_back(
         {from, i < free.size() ? free[i] : uint32_t(pulls.size() + i - free.size())});
   }
+  trained_before_.resize(pulls.size() + refinement.divided.size());
+  for (const auto& [from, to] : refinement.divided) trained_before_[to] = trained_before_[from];
   const size_t count = splats_ = refinement.count = kept + refinement.divided.size();
   auto hole = free.begin() + long(std::min(free.size(), refinement.divided.size()));
   auto holes_end = free.end();
@@ -75,6 +87,8 @@ Result<> Trainer::refine() {
       refinement.moved.push_back({last, *hole++});
     }
   }
+  for (const auto& [from, to] : refinement.moved) trained_before_[to] = trained_before_[from];
+  trained_before_.resize(count);
   return backend_->refine(refinement);
 }
 
@@ -83,9 +97,10 @@ std::vector<uint32_t> Trainer::choose_divided(const std::vector<float>& pulls, s
   std::vector<uint32_t> pulled;
   if (steps_ < options_.growth_start || steps_ > options_.growth_stop) return pulled;
   // At first the photos pull at all of a finished model, which would take the room of what is new.
-  if (trained_before_ && progress() < kCoarseShare) return pulled;
+  const bool is_coarse = progress() < kCoarseShare;
   for (uint32_t i = 0; i < pulls.size(); ++i) {
-    if (pulls[i] > options_.growth_threshold) pulled.push_back(i);
+    if (pulls[i] > options_.growth_threshold && !(is_coarse && trained_before_[i]))
+      pulled.push_back(i);
   }
   const size_t room = options_.max_splats - std::min<size_t>(options_.max_splats, kept);
   const size_t count =

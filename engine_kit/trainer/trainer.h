@@ -41,7 +41,7 @@ class Trainer {
   const Options& options_;
   const float scene_size_;
   const int first_degree_;
-  const bool trained_before_;
+  std::vector<bool> trained_before_;  // of each splat
   uint64_t steps_ = 0;
   size_t splats_;
   std::mt19937_64 random_;

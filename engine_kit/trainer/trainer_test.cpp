@@ -18,6 +18,7 @@ namespace {
 
 using namespace std::literals;
 using testing::HasSubstr;
+using testing::UnorderedElementsAre;
 using torvane::shown;
 
 Path new_folder() {
@@ -193,6 +194,26 @@ TEST(Trainer, RefinementLosesNoSplatButThoseThatNobodySees) {
       EXPECT_EQ(trainer.splats(), result.splats.size());
     }
   }
+}
+
+TEST(Trainer, WhatIsNewInAFinishedModelGrowsFirst) {
+  auto places = std::make_unique<Places>();
+  Places& result = *places;
+  result.splats = {0, 1, 2, 3};
+  StoredModel first{.splats = Model(4), .trained = true};
+  first.splats[0].scale[0] = first.splats[2].scale[1] = 1;
+  Options options;
+  options.growth_stop = options.total_steps = 2, options.growth_share = 1, options.max_splats = 99;
+  Trainer trainer(options, first, 1, std::move(places));
+  const auto refine = [&] {
+    result.strengths.assign(result.splats.size(), 1);
+    EXPECT_TRUE(trainer.refine());
+    return result.splats;
+  };
+  EXPECT_THAT(refine(), UnorderedElementsAre(0, 1, 2, 3, 1, 3));
+  EXPECT_THAT(refine(), UnorderedElementsAre(0, 1, 2, 3, 1, 3, 1, 3, 1, 3));
+  ASSERT_TRUE(trainer.step({}, {}, 0));  // half of the training
+  EXPECT_EQ(refine().size(), 20u);
 }
 
 // A folder of photos around some splats, as the trainer is given it.

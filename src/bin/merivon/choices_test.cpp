@@ -52,7 +52,7 @@ esac)",
     // The trainer takes the pictures as they are.
     write("manifest.json", fmt::format(R"({{"engines":[{{"name":"COLMAP","cudaCompatibility":
         {{"minimumDriver":"580.00","minimumComputeCapability":"7.5"}}}}],
-        "brush":{{"runtimeBinarySha256":"{}","nativeColmapModelIds":[2]}}}})",
+        "brush":{{"runtimeBinarySha256":"{}","nativeColmapModelIds":[1,2]}}}})",
                                        *sha256_file(engines.brush)));
     write("config.json", config());
     set("KESTRANO_PIPELINE_CONFIG", folder / "config.json");
@@ -226,9 +226,26 @@ TEST_F(Choices, OfAModelsConditionReachTheEngines) {
   const pipeline::TestSource finished(folder);
   const std::string project = finished.paths.id.text();
   Names names = {picture(0, 0), picture(0, 1)};
-  for (int i = 0; i < 3; ++i) names.push_back(picture(0, i, 1));
+  // Other photos than the finished model has.
+  for (int i = 0; i < 3; ++i)
+    write_file(folder / "garden" / fmt::format("{}.jpg", i),
+               media::fixtures::jpeg(
+                   {64, 48}, media::fixtures::exif_segment(media::fixtures::orientation(1))));
+  auto model = *read_colmap_sparse_model(pipeline::authoritative_model(finished.paths),
+                                         reconstruction::ModelForm::kBinary);
+  for (uint32_t i = 0; i < 3; ++i) {
+    names.push_back(picture(0, i, 1));
+    reconstruction::ColmapImage added = model.images[0];
+    added.image_id = 3 + i;
+    added.name = names.back();
+    model.images.push_back(added);
+    for (auto& point : model.points)
+      point.track.push_back({added.image_id, point.track[0].image_id == 1
+                                                 ? point.track[0].point2d_index
+                                                 : point.track[1].point2d_index});
+  }
   colmap_knows(names);
-  mapper_makes(1, names);
+  ASSERT_TRUE(write_colmap_model_binary(model, folder / "model-1"));
   const auto inspection = *pipeline::inspect_reshoot_source_project(finished.paths.id, {});
   const struct {
     std::string condition;
@@ -254,6 +271,10 @@ TEST_F(Choices, OfAModelsConditionReachTheEngines) {
                               "--camera-relation", "unsure", "--auto-retry", "false"}};
     choice.expected = {"\nmapper "};
     (model_stays ? choice.expected : choice.unwanted).push_back("--Mapper.fix_existing_frames 1 ");
+    // Only a good one is trained on. Its splats say how rich the colours are.
+    choice.expected.push_back("--total-train-iters 15000 ");
+    (condition == "good" ? choice.expected : choice.unwanted)
+        .push_back("--growth-start-iter 0 --sh-degree 0 ");
     expect(choice);
   }
 }

@@ -22,6 +22,12 @@ void add_warm_start(Arguments& arguments, const WarmStartParameters& start) {
   add_option(arguments, "--mean-noise-weight", start.mean_noise_weight);
 }
 
+// The model to begin with grows as a new one does, and its colours stay as rich as they are.
+void add_initial_model(Arguments& arguments, uint32_t sh_degree) {
+  add_option(arguments, "--growth-start-iter", 0);
+  add_option(arguments, "--sh-degree", sh_degree);
+}
+
 void add_preset(Arguments& arguments, const presets::BrushTrainingPreset& preset) {
   add_option(arguments, "--total-train-iters", preset.total_steps);
   add_option(arguments, "--max-resolution", preset.max_resolution);
@@ -43,11 +49,13 @@ bool is_large_dataset(const Path& folder) {
 }  // namespace
 
 Result<std::vector<std::string>> build_trainer_arguments(const BrushTraining& training) {
-  const auto degree = training.warm_start ? std::nullopt : training.initial_sh_degree;
-  if (degree > kHighestShDegree) return fail("Unsupported initialization SH degree");
-
   Arguments arguments;
-  if (training.warm_start) add_warm_start(arguments, *training.warm_start);
+  if (training.warm_start) {
+    add_warm_start(arguments, *training.warm_start);
+  } else if (const auto degree = training.initial_sh_degree) {
+    if (degree > kHighestShDegree) return fail("Unsupported initialization SH degree");
+    add_initial_model(arguments, *degree);
+  }
   add_preset(arguments, training.preset);
   if (is_large_dataset(training.dataset))
     add_option(arguments, "--max-scene-batch-cache-size", "2GiB");
@@ -55,7 +63,6 @@ Result<std::vector<std::string>> build_trainer_arguments(const BrushTraining& tr
   add_option(arguments, "--export-path", training.export_folder);
   add_option(arguments, "--export-name", kTrainerExport);
   arguments.push_back(argument_text(training.dataset));
-  add_option(arguments, "--sh-degree", degree);
   if (training.alpha != AlphaInterpretation::kRuntimeDefault)
     add_option(arguments, "--alpha-mode", name_of(training.alpha));
   return arguments;

@@ -59,7 +59,8 @@ TEST_F(BrushRun, ArgumentsSayWhatIsTrained) {
 
   training.initial_sh_degree = 1;
   training.alpha = AlphaInterpretation::kMasked;
-  EXPECT_EQ(arguments(), start + end + " --sh-degree 1 --alpha-mode masked");
+  EXPECT_EQ(arguments(),
+            "--growth-start-iter 0 --sh-degree 1 " + start + end + " --alpha-mode masked");
   training.alpha = AlphaInterpretation::kRuntimeDefault;
   training.initial_sh_degree = 4;
   EXPECT_EQ(arguments(), "Unsupported initialization SH degree");

@@ -77,7 +77,9 @@ cp model.ply $export/final.ply.tmp)",
   // Of all engines.
   Names work() {
     Names found = steps();
-    std::ranges::replace(found, "--total-train-iters", "trainer");
+    std::erase(found, "--help");
+    for (const char* first_option : {"--total-train-iters", "--sh-degree"})
+      std::ranges::replace(found, first_option, "trainer");
     return found;
   }
   static void change_state(const ProjectPaths& paths,

@@ -175,7 +175,7 @@ TEST_F(SavedTraining, BeginsWithTheSplatsThatItHad) {
     TestSource::write(there, splats);
     const auto done = finish();
     ASSERT_TRUE(done) << done.error().text();
-    EXPECT_EQ(calls("brush_app"), 1U);
+    EXPECT_EQ(calls("brush_app --sh-degree"), 1U);
     EXPECT_EQ(*platform::read_file(used), splats);
     EXPECT_EQ(*platform::read_file(kept), splats);
     EXPECT_EQ(load_pipeline_state(paths)->brush_training.legacy_initialization_sha256,
@@ -220,7 +220,7 @@ TEST_F(SavedTraining, KnowsPlacedSplatsAgain) {
   context.authorized_roots.reset();
   const auto done = finish();
   ASSERT_TRUE(done) << done.error().text();
-  EXPECT_EQ(calls("brush_app"), 1U);
+  EXPECT_EQ(calls("brush_app --sh-degree"), 1U);
   EXPECT_THAT(platform::list_folder(paths.work_dir).value(),
               testing::Not(testing::Contains(HasSubstr("init-check"))));
 }

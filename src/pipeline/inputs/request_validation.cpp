@@ -46,12 +46,11 @@ Result<> check_camera_grouping(const MaterialAnalysis& analysis, std::optional<u
               "。请把每种尺寸的图片放入各自的文件夹，再一起选择。");
 }
 
-// With several captures the user must know which one is meant.
+}  // namespace
+
 Error about_capture(const Error& error, const MaterialInput& capture) {
   return error.about(primary_input_path({MaterialInputs{{capture}}}));
 }
-
-}  // namespace
 
 std::unexpected<Error> unanswered(FailureName question) {
   return fail(question, "CONFIRMATION_REQUIRED");

@@ -23,6 +23,9 @@ struct InputRules {
 // "CONFIRMATION_REQUIRED", with the question for whoever asks the user.
 std::unexpected<Error> unanswered(FailureName question);
 
+// With several captures the user must know which one is meant.
+Error about_capture(const Error& error, const MaterialInput& capture);
+
 // Before somebody makes a model of it. Photos whose sizes differ are refused where the policy can't
 // give them to cameras; without one they aren't. The refusal names the capture.
 Result<MaterialAnalysis> look_at_capture(

@@ -21,16 +21,25 @@ Result<> check_unchanged(const InitializationFile& file, const CancelToken& canc
       file.path, {.identity = file.identity, .file_size = size}, cancel);
 }
 
+Result<> check_free(const Path& target) {
+  const auto status = platform::link_status(target);
+  if (status) return fail("initialization archive target already exists");
+  if (status.error().is_not_found()) return {};
+  return fail(status.error());
+}
+
 Result<> move_away(const Run& run, const std::vector<InitializationFile>& files) {
   const Path archive =
       run.paths.work_dir / "initialization-archive" / platform::random_uuid().text();
   TRY_CONTEXT(platform::create_folders(archive), "io_substep=create_initialization_archive");
   for (const InitializationFile& file : files) {
+    const Path target = archive / file.path.filename();
     TRY_CONTEXT(check_unchanged(file, run.cancel()), "io_substep=revalidate_owned_file");
-    TRY_CONTEXT(move_to_archive(
-                    file.path, archive / file.path.filename(), run.cancel(),
-                    [](const RetryArchiveIo&) {}, platform::move_new),
-                "io_substep=archive_owned_file");
+    TRY_CONTEXT(check_free(target), "io_substep=inspect_archive_target");
+    TRY_CONTEXT(
+        move_to_archive(
+            file.path, target, run.cancel(), [](const RetryArchiveIo&) {}, platform::move_new),
+        "io_substep=archive_owned_file");
   }
   return {};
 }
@@ -90,8 +99,9 @@ Result<> archive_owned_initialization(const Run& run,
   if (!platform::path_exists(run.dataset())) return {};
   const auto owned =
       TRY(read_initialization_receipt(run.paths, run.state, run.dataset(), run.cancel()));
-  const auto files = TRY(check_training_initialization_ownership(run.paths.root, run.dataset(),
-                                                                 kept, owned, run.cancel()));
+  const auto files = TRY_CONTEXT(check_training_initialization_ownership(
+                                     run.paths.root, run.dataset(), kept, owned, run.cancel()),
+                                 "io_substep=validate_owned_files");
   if (!files.empty()) TRY(move_away(run, files));
   if (kept)
     return save_training_initialization(run.paths, run.state, run.dataset(), {kept->identity});

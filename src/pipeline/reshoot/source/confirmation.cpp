@@ -2,7 +2,6 @@
 
 #include "media/files_identity.h"
 #include "pipeline/inputs/input_identity.h"
-#include "pipeline/inputs/input_paths.h"
 #include "pipeline/inputs/request_validation.h"
 #include "pipeline/reshoot/source/own_material.h"
 #include "platform/files.h"
@@ -21,11 +20,12 @@ struct Capture {
 Result<Capture> look_at(const engines::EnginePaths& engines, const MaterialInput& material,
                         process::RunContext& run) {
   // No frames are planned here, so any tier will do.
-  auto analysis = TRY(analyze_material(engines, material, Quality::kFast, {}, run));
-  const auto projection = TRY(
-      media::resolve_input_projection_choice(material.projection, analysis.projection_detection));
+  auto analysis = TRY(look_at_capture(engines, material, Quality::kFast, {}, run, {}));
+  const auto projection =
+      media::resolve_input_projection_choice(material.projection, analysis.projection_detection);
+  if (!projection) return fail(about_capture(projection.error(), material));
   return Capture{std::move(analysis.identity), std::move(analysis.projection_detection),
-                 projection};
+                 *projection};
 }
 
 Result<> check_capture(const ConfirmedReshoot& project, const MaterialInput& material,
@@ -35,8 +35,8 @@ Result<> check_capture(const ConfirmedReshoot& project, const MaterialInput& mat
   const Result<> checked =
       reason ? fail(*reason)
              : reject_reused_source_material(project.source, material.source, cancel);
-  if (checked || checked.error().is_cancelled()) return checked;
-  return fail(checked.error().about(given_paths(material.source).front()));
+  if (!checked) return fail(about_capture(checked.error(), material));
+  return {};
 }
 
 }  // namespace
@@ -80,7 +80,7 @@ Result<ConfirmedReshoot> confirm_reshoot(const engines::EnginePaths& engines,
     captures.push_back(TRY(look_at(engines, material, run)));
     if (captures.back().projection != VideoProjection::kEquirectangular &&
         !material.camera_relation && !request.options.camera_relation)
-      return unanswered(FailureName::kCameraRelation);
+      return fail(about_capture(unanswered(FailureName::kCameraRelation).error(), material));
   }
   if (request.options.source_identity.empty()) return unanswered(FailureName::kSourceProject);
   for (size_t i = 0; i < captures.size(); ++i)

@@ -87,7 +87,10 @@ echo '{"streams":[{"width":3840,"height":2160,"avg_frame_rate":"25/1"}],"format"
 TEST_F(Confirmation, OldMaterialShowsNothingNew) {
   const std::string sentence = "补拍时不能再次使用原素材，请选择新拍摄的视频或图片序列。";
   EXPECT_THAT(refusal(photos("photos")), HasSubstr(sentence));
-  EXPECT_THAT(refusal(single_input(project->paths.frames_dir)), HasSubstr("camera_relation"));
+  const GenerationInputs unanswered = single_input(project->paths.frames_dir);
+  EXPECT_THAT(refusal(unanswered), HasSubstr("camera_relation"));
+  EXPECT_EQ(confirm_reshoot({}, request, unanswered, run).error().file(),
+            project->paths.frames_dir);
   request.options.camera_relation = CameraRelation::kDifferent;
   EXPECT_THAT(refusal(single_input(project->paths.frames_dir)), HasSubstr(sentence));
 
