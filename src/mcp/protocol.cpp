@@ -3,7 +3,7 @@
 #include "base/text.h"
 #include "base/version.h"
 #include "json/json.h"
-#include "mcp/catalogue.h"
+#include "mcp/tool_catalogue.h"
 #include "mcp/tools.h"
 #include "mcp/words.h"
 

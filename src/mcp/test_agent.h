@@ -4,9 +4,9 @@
 
 #include "engines/scripted_engines.h"
 #include "json/json.h"
-#include "mcp/catalogue.h"
 #include "mcp/exports/model_exports.h"
 #include "mcp/protocol.h"
+#include "mcp/tool_catalogue.h"
 #include "project/app_settings.h"
 #include "tasks/test_tasks.h"
 

@@ -5,21 +5,21 @@
 #include "base/failure_name.h"
 #include "media/pictures/cube_faces.h"
 #include "media/pictures/picture_segments.h"
-#include "presets/quality_tiers.h"
+#include "presets/tier_limits.h"
 
 namespace torvane::media {
 
 PanoramaCheckpoint plan_panorama_sizes(uint32_t width, Quality tier) {
   PanoramaCheckpoint plan{.sfm_width = width, .field_of_view_degrees = kFaceFieldOfView};
   if (tier != Quality::kHigh)
-    plan.sfm_width = std::min(width, presets::quality_tier(tier).panorama_width) / 4 * 4;
+    plan.sfm_width = std::min(width, presets::tier_limits(tier).panorama_width) / 4 * 4;
   plan.sfm_height = plan.sfm_width / 2;
   plan.face_size = plan.sfm_width / 4;
   return plan;
 }
 
 uint32_t panorama_feature_width(uint32_t width, Quality tier) {
-  return std::min(width, presets::quality_tier(tier).panorama_width);
+  return std::min(width, presets::tier_limits(tier).panorama_width);
 }
 
 size_t panoramas_at_once(PictureSize size) {

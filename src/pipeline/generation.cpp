@@ -18,7 +18,7 @@ using State = PipelineStateFile;
 constexpr Stage kRoad[] = {
     {PipelineStage::kExtractingFrames, take_source_project},
     {PipelineStage::kExtractingFrames, take_imported_reconstruction},
-    {PipelineStage::kExtractingFrames, prepare_sources},
+    {PipelineStage::kExtractingFrames, prepare_captures},
     {PipelineStage::kExtractingFeatures, find_focal_lengths},
     {PipelineStage::kExtractingFeatures, extract_features, &State::features_complete},
     {PipelineStage::kMatching, match_pictures, &State::matching_complete},

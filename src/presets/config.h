@@ -1,4 +1,4 @@
-// The pipeline configuration: by which numbers the quality tiers (quality_tiers.h has those that
+// The pipeline configuration: by which numbers the quality tiers (tier_limits.h has those that
 // never change) and trainer profiles differ. It is one JSON document, pipeline-optimization.json
 // beside this file; a member has the name and the place that it has there.
 #pragma once

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "presets/current_config.h"
-#include "presets/quality_tiers.h"
+#include "presets/tier_limits.h"
 
 namespace torvane::presets {
 namespace {
@@ -14,7 +14,7 @@ uint32_t splats_in_memory(Quality tier, std::optional<uint64_t> memory_mib) {
   // Cards report a little less than the round size they are sold with.
   const uint64_t mib = memory_mib.value_or(0);
   const uint64_t gib = mib / 1024 + (mib % 1024 >= 512 ? 1 : 0);
-  for (const auto& step : quality_tier(tier).panorama_splats)
+  for (const auto& step : tier_limits(tier).panorama_splats)
     if (gib >= step.from_gib) return step.splats;
   return 1000000;
 }
@@ -33,7 +33,7 @@ Result<ResolvedBrushTrainingPreset> check_initialization_within_budget(
   const uint32_t in_memory = splats_in_memory(tier, memory_mib);
   const uint32_t budget = std::min(configured, in_memory);
   return ResolvedBrushTrainingPreset{
-      .profile = quality_tier(tier).panorama_profile,
+      .profile = tier_limits(tier).panorama_profile,
       .detected_total_memory_mb = memory_mib,
       .configured_max_splats = configured,
       .panorama = {{.recipe_version = config->panorama_training.recipe_version,

@@ -4,7 +4,7 @@
 #include <limits>
 
 #include "json/record.h"
-#include "presets/quality_tiers.h"
+#include "presets/tier_limits.h"
 
 namespace torvane::presets {
 
@@ -38,7 +38,7 @@ Result<uint32_t> splat_budget_formula(uint64_t effective_pixels, uint64_t tracke
   return static_cast<uint32_t>(splats);
 }
 
-double splat_budget_coefficient(Quality tier) { return quality_tier(tier).splat_coefficient; }
+double splat_budget_coefficient(Quality tier) { return tier_limits(tier).splat_coefficient; }
 
 Result<uint32_t> compute_splat_budget_for_mode(const FineSplatBudget& saved, uint64_t sparse_points,
                                                Quality tier, uint32_t training_max_resolution) {

@@ -83,10 +83,4 @@ Result<ResolvedBrushTrainingPreset> resolve_generation_splat_budget(
     const std::optional<FineSplatBudget>& budget, uint64_t sparse_points,
     std::optional<uint64_t> initial_splats);
 
-// The preset of the one retry after running out of graphics memory at `last_splats`; nothing when
-// no smaller training would keep all initial points.
-std::optional<ResolvedBrushTrainingPreset> oom_retry_preset(
-    const ResolvedBrushTrainingPreset& current, std::optional<uint64_t> last_splats,
-    uint64_t initial_points);
-
 }  // namespace torvane::presets

@@ -1,4 +1,5 @@
 #include "presets/training_preset.h"
+#include "presets/smaller_training.h"
 
 #include "json/record_cases.h"
 #include "presets/panorama_preset.h"

@@ -2,7 +2,7 @@
 
 #include "engines/graphics_cards/gpu_selection.h"
 #include "pipeline/dispatch.h"
-#include "pipeline/estimates/remaining_time.h"
+#include "pipeline/estimates/unfinished_run_estimate.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/request.h"
 #include "pipeline/state/run_documents.h"
@@ -81,7 +81,7 @@ Result<double> estimate_time(const TaskRecord& task, const engines::EnginePaths&
   const auto cards = TRY(engines::detect_gpu_adapters(engines, false, run.cancel));
   const auto* card = engines::find_selected_gpu(state.gpu_selection, cards);
   const auto left = TRY(
-      pipeline::estimate_remaining_time(engines, state, card ? *card : cards.devices.front(), run));
+      pipeline::estimate_unfinished_run(engines, state, card ? *card : cards.devices.front(), run));
   return static_cast<double>(left.estimated_ms) / 1000;
 }
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "activity/journal.h"
-#include "pipeline/estimates/run_forecast.h"
+#include "pipeline/estimates/time_left.h"
 #include "pipeline/run/progress.h"
 #include "platform/file_lock.h"
 #include "tasks/task_service.h"
@@ -22,7 +22,7 @@ struct TaskService::Run {
   activity::ActivityJournal journal;
   process::RunContext context;
   pipeline::RunProgress progress;
-  pipeline::RunForecast forecast;
+  pipeline::TimeLeft forecast;
   std::vector<std::unique_ptr<RunObserver>> observers;
 
   std::mutex mutex;  // over the members below

@@ -1,10 +1,10 @@
 #include "bin/merivon/generate.h"
 
 #include "bin/merivon/captures.h"
-#include "bin/merivon/forecast.h"
 #include "bin/merivon/generation_view.h"
 #include "bin/merivon/gpu_choice.h"
 #include "bin/merivon/reshoot.h"
+#include "bin/merivon/time_estimate_sentence.h"
 #include "engines/graphics_cards/gpu_selection.h"
 #include "json/json.h"
 #include "pipeline/inputs/input_paths.h"
@@ -197,7 +197,8 @@ Result<Output> generate(const Generate& request, const Console& console) {
   TRY(check_captures(captures, console));
   const auto reshoot = TRY(prepare_reshoot(request, captures, console));
   const auto task = TRY(task_request(request, captures, reshoot.options, selection, settings));
-  const std::string time = forecast(captures, reshoot.project_pictures, selection, gpu.cards);
+  const std::string time =
+      time_estimate_sentence(captures, reshoot.project_pictures, selection, gpu.cards);
   return outcome(TRY(run_task(task, time, console)), console);
 }
 

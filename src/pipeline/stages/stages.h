@@ -16,7 +16,7 @@ Result<> take_imported_reconstruction(Run& run);
 
 // Captures become pictures in work/frames, with COLMAP's images and masks beside them. Sources
 // whose pictures are all there are left alone.
-Result<> prepare_sources(Run& run);
+Result<> prepare_captures(Run& run);
 
 // What COLMAP has to be told of the cameras. Features that were found without it are given up.
 Result<> find_focal_lengths(Run& run);

@@ -4,6 +4,7 @@
 #include "engines/brush/run.h"
 #include "engines/pipeline_error.h"
 #include "pipeline/state/run_documents.h"
+#include "presets/smaller_training.h"
 #include "process/engine_process.h"
 #include "reconstruction/colmap/model_reader.h"
 

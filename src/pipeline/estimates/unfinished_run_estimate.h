@@ -7,7 +7,7 @@
 namespace torvane::pipeline {
 
 // What is finished is left out. Captures that the run hasn't come to yet are looked at.
-Result<RuntimeEstimate> estimate_remaining_time(const engines::EnginePaths& engines,
+Result<RuntimeEstimate> estimate_unfinished_run(const engines::EnginePaths& engines,
                                                 const PipelineStateFile& state,
                                                 const process::TrainerGpuDevice& card,
                                                 process::RunContext& run);

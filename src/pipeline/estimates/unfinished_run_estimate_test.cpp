@@ -1,4 +1,4 @@
-#include "pipeline/estimates/remaining_time.h"
+#include "pipeline/estimates/unfinished_run_estimate.h"
 
 #include <gtest/gtest.h>
 
@@ -15,7 +15,7 @@ TEST(RemainingTime, LeavesOutWhatIsFinished) {
   source.image_sequence = {.image_count = 60, .width = 1280, .height = 720};
   process::RunContext run;
   const auto left = [&] {
-    const auto estimate = estimate_remaining_time({}, state, {.driver = "x"}, run);
+    const auto estimate = estimate_unfinished_run({}, state, {.driver = "x"}, run);
     EXPECT_TRUE(estimate) << estimate.error().text();
     return estimate.value_or(RuntimeEstimate()).estimated_ms;
   };
@@ -40,7 +40,7 @@ TEST(RemainingTime, LeavesOutWhatIsFinished) {
   EXPECT_LT(left(), by_tier);
 
   state.inputs.reset();
-  EXPECT_FALSE(estimate_remaining_time({}, state, {}, run));
+  EXPECT_FALSE(estimate_unfinished_run({}, state, {}, run));
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-#include "pipeline/estimates/run_forecast.h"
+#include "pipeline/estimates/time_left.h"
 
 #include <gtest/gtest.h>
 
@@ -18,7 +18,7 @@ class Forecasts : public testing::Test {
     return forecast.seconds_left(event);
   }
 
-  RunForecast forecast;
+  TimeLeft forecast;
 };
 
 TEST_F(Forecasts, FollowTheEstimateAndThenThePace) {

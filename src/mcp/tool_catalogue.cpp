@@ -1,4 +1,4 @@
-#include "mcp/catalogue.h"
+#include "mcp/tool_catalogue.h"
 
 #include "json/json.h"
 

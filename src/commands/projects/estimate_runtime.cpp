@@ -1,7 +1,7 @@
-#include "commands/projects/remaining_time.h"
+#include "commands/projects/estimate_runtime.h"
 
 #include "commands/settings/graphics_cards.h"
-#include "pipeline/estimates/remaining_time.h"
+#include "pipeline/estimates/unfinished_run_estimate.h"
 #include "pipeline/state/run_documents.h"
 #include "project/project_documents.h"
 
@@ -13,7 +13,7 @@ Result<pipeline::RuntimeEstimate> estimate_project_runtime(Services& services,
   const auto state =
       TRY(pipeline::load_pipeline_state(project::build_project_paths(project.id, project.folder)));
   process::RunContext run{.cancel = services.closing};
-  return pipeline::estimate_remaining_time(services.engines, state, TRY(training_card(services)),
+  return pipeline::estimate_unfinished_run(services.engines, state, TRY(training_card(services)),
                                            run);
 }
 

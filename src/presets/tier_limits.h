@@ -8,7 +8,7 @@
 
 namespace torvane::presets {
 
-struct QualityTier {
+struct TierLimits {
   struct MemoryStep {
     uint64_t from_gib;  // of graphics memory
     uint32_t splats;
@@ -20,6 +20,6 @@ struct QualityTier {
   std::array<MemoryStep, 4> panorama_splats;  // at most in training; the largest memory first
 };
 
-const QualityTier& quality_tier(Quality tier);
+const TierLimits& tier_limits(Quality tier);
 
 }  // namespace torvane::presets

@@ -1,9 +1,9 @@
-#include "pipeline/estimates/remaining_time.h"
+#include "pipeline/estimates/unfinished_run_estimate.h"
 
 #include <cmath>
 
 #include "base/numbers.h"
-#include "pipeline/estimates/run_forecast.h"
+#include "pipeline/estimates/time_left.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -53,7 +53,7 @@ std::optional<presets::ResolvedBrushTrainingPreset> settled_preset(
 
 }  // namespace
 
-Result<RuntimeEstimate> estimate_remaining_time(const engines::EnginePaths& engines,
+Result<RuntimeEstimate> estimate_unfinished_run(const engines::EnginePaths& engines,
                                                 const PipelineStateFile& state,
                                                 const process::TrainerGpuDevice& card,
                                                 process::RunContext& run) {

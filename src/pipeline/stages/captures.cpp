@@ -26,8 +26,8 @@
 namespace torvane::pipeline {
 namespace {
 
-// Keeps the source's pictures apart from those of all others, also from those of a finished project
-// that this run adds to.
+// Keeps the capture's pictures apart from those of all others, also from those of a finished
+// project that this run adds to.
 std::string picture_prefix(const InputCheckpoint& inputs, size_t index) {
   const SourceCheckpoint* project = find_source_project(inputs.sources);
   for (int batch = 0;; ++batch) {
@@ -54,47 +54,47 @@ media::FrameState frame_state(const media::FramePlan& plan, uint64_t images, uin
 }
 
 // In which size its frames are taken, and from which file.
-Result<media::PanoramaCheckpoint> plan_frame_size(const Run& run, const SourceCheckpoint& source) {
-  const Path& video = source.originals.front();
-  if (source.projection == VideoProjection::kEquirectangular)
-    return media::plan_panorama_video(video, media::display_size(*source.video).width,
+Result<media::PanoramaCheckpoint> plan_frame_size(const Run& run, const SourceCheckpoint& taken) {
+  const Path& video = taken.originals.front();
+  if (taken.projection == VideoProjection::kEquirectangular)
+    return media::plan_panorama_video(video, media::display_size(*taken.video).width,
                                       run.state.preset, run.cancel());
   const auto gpu = engines::choose_training_gpu(run.state.resolved_hardware);
-  const auto size = media::working_size(*source.video, run.state.preset, gpu.total_memory_mb);
+  const auto size = media::working_size(*taken.video, run.state.preset, gpu.total_memory_mb);
   std::string digest = TRY(sha256_file(video, run.cancel()));
   return media::PanoramaCheckpoint{
       .source_sha256 = std::move(digest), .sfm_width = size.width, .sfm_height = size.height};
 }
 
-// Gives the source its pictures among those of the others.
+// Gives the capture its pictures among those of the others.
 Result<> share_pictures(const Run& run, const media::WorkingImages& images, size_t index,
-                        SourceCheckpoint& source) {
+                        SourceCheckpoint& taken) {
   const std::string prefix = picture_prefix(run.inputs(), index);
   media::WorkingImages shared = prepared_images(run.paths);
   shared.prefix = prefix;
-  source.names = TRY(media::share_source_images(images, shared, run.cancel()));
+  taken.names = TRY(media::share_source_images(images, shared, run.cancel()));
   return {};
 }
 
-// For the statistics, which can't tell the plans of several sources as one. It is kept at once, so
+// For the statistics, which can't tell the plans of several captures as one. It is kept at once, so
 // that a run that fails while it takes the frames tells it, too.
-void record_frame_plan(Run& run, const SourceCheckpoint& source,
+void record_frame_plan(Run& run, const SourceCheckpoint& taken,
                        const media::PlannerFramePlanMetrics& plan) {
   if (std::get<MaterialInputs>(run.inputs().request.value).items.size() != 1) return;
   auto& telemetry = run.inputs().telemetry;
   if (!telemetry) telemetry.emplace();
-  telemetry->source_id = source.id;
-  telemetry->source_identity = source.identity;
+  telemetry->source_id = taken.id;
+  telemetry->source_identity = taken.identity;
   telemetry->frame_plan = plan;
   if (const auto saved = save_pipeline_state(run.paths, run.state); !saved)
     log::warning("pipeline", "Could not save source telemetry observation: {}",
                  saved.error().text());
 }
 
-Result<> take_frames(Run& run, const MaterialInput& material, size_t index,
-                     const media::WorkingImages& images, SourceCheckpoint& source) {
-  const Path& video = source.originals.front();
-  const media::PanoramaCheckpoint size = TRY(plan_frame_size(run, source));
+Result<> take_frames(Run& run, const MaterialInput& capture, size_t index,
+                     const media::WorkingImages& images, SourceCheckpoint& taken) {
+  const Path& video = taken.originals.front();
+  const media::PanoramaCheckpoint size = TRY(plan_frame_size(run, taken));
   const auto frames = TRY(media::prepare_video_frames(
       run.engines,
       {.video = video,
@@ -102,88 +102,87 @@ Result<> take_frames(Run& run, const MaterialInput& material, size_t index,
        .logs = run.paths.logs_dir,
        .quality = run.state.preset,
        .automatic_optimization = run.state.planner_enabled,
-       .panorama = source.projection == VideoProjection::kEquirectangular,
+       .panorama = taken.projection == VideoProjection::kEquirectangular,
        .size = {size.sfm_width, size.sfm_height},
        .policy = run.state.generation_policy,
-       .removal_fps = material.frame_removal_fps,
-       .planned = [&](const auto& plan) { record_frame_plan(run, source, plan); }},
+       .removal_fps = capture.frame_removal_fps,
+       .planned = [&](const auto& plan) { record_frame_plan(run, taken, plan); }},
       run.context));
-  source.working_dimensions = {size.sfm_width, size.sfm_height};
-  source.frames = frame_state(frames.plan, frames.frame_count, frames.mask_count);
-  source.frames->image_format = frames.image_format;
-  record_frame_plan(run, source, frames.metrics);
+  taken.working_dimensions = {size.sfm_width, size.sfm_height};
+  taken.frames = frame_state(frames.plan, frames.frame_count, frames.mask_count);
+  taken.frames->image_format = frames.image_format;
+  record_frame_plan(run, taken, frames.metrics);
 
-  TRY(share_pictures(run, images, index, source));
+  TRY(share_pictures(run, images, index, taken));
   if (frames.plan.selected_frames.empty()) return {};  // taken at a rate, wherever they fell
   // Enough to take exactly these frames again.
-  source.panorama_records = TRY(media::panorama_frame_records(
-      size, source.id, video, frames.plan.selected_frames,
-      images.frames.parent_path() / media::kFrameTimesFile, source.names));
+  taken.panorama_records = TRY(media::panorama_frame_records(
+      size, taken.id, video, frames.plan.selected_frames,
+      images.frames.parent_path() / media::kFrameTimesFile, taken.names));
   return {};
 }
 
-Result<> take_photos(Run& run, size_t index, media::WorkingImages images,
-                     SourceCheckpoint& source) {
-  auto usable = TRY(media::leave_out_broken_copies(source.originals, run.cancel()));
+Result<> take_photos(Run& run, size_t index, media::WorkingImages images, SourceCheckpoint& taken) {
+  auto usable = TRY(media::leave_out_broken_copies(taken.originals, run.cancel()));
   if (!usable.left_out.empty())
     run.context.report({.message = media::broken_copies_warning(usable.left_out), .warning = true});
   auto photos =
       TRY(media::inspect_image_sequence(usable.images, media::SequenceSizes::kAny, run.cancel()));
   TRY(media::leave_out_damaged_photos(photos, run.context));
-  source.originals.clear();
-  for (const auto& photo : photos.images) source.originals.push_back(photo.path);
+  taken.originals.clear();
+  for (const auto& photo : photos.images) taken.originals.push_back(photo.path);
   const media::FramePlan plan = media::plan_image_set(photos.images.size());
-  if (source.projection == VideoProjection::kEquirectangular) {
+  if (taken.projection == VideoProjection::kEquirectangular) {
     const auto sizes = TRY(media::plan_panorama_images(photos, run.state.preset, run.cancel()));
     const auto prepared = TRY(media::prepare_panorama_images(photos, sizes, images, run.context));
-    source.frames = frame_state(plan, prepared.image_count, prepared.mask_count);
-    source.working_dimensions = {sizes.sfm_width, sizes.sfm_height};
-    TRY(share_pictures(run, images, index, source));
-    source.panorama_records = TRY(media::panorama_image_records(sizes, source.id, source.names));
+    taken.frames = frame_state(plan, prepared.image_count, prepared.mask_count);
+    taken.working_dimensions = {sizes.sfm_width, sizes.sfm_height};
+    TRY(share_pictures(run, images, index, taken));
+    taken.panorama_records = TRY(media::panorama_image_records(sizes, taken.id, taken.names));
     return {};
   }
   images.preparation_policy = run.inputs().ordinary_image_preparation_version;
   run.report(PipelineStage::kExtractingFrames,
              photos.info.has_alpha ? "正在建立画面链接并检查 Alpha 通道" : "正在建立画面链接");
   const media::VerifiedImages prepared = TRY(media::prepare_photos(photos, images, run.context));
-  source.ordinary_image_preparation_version = images.preparation_policy;
-  source.frames = frame_state(plan, prepared.image_count, prepared.mask_count);
-  return share_pictures(run, images, index, source);
+  taken.ordinary_image_preparation_version = images.preparation_policy;
+  taken.frames = frame_state(plan, prepared.image_count, prepared.mask_count);
+  return share_pictures(run, images, index, taken);
 }
 
-Result<SourceCheckpoint> prepare_source(Run& run, const MaterialInput& material, size_t index) {
-  MaterialAnalysis analysis = TRY(analyze_material(run.engines, material, run.state.preset,
+Result<SourceCheckpoint> prepare_capture(Run& run, const MaterialInput& capture, size_t index) {
+  MaterialAnalysis analysis = TRY(analyze_material(run.engines, capture, run.state.preset,
                                                    run.state.generation_policy, run.context));
-  if (analysis.identity != material.identity) return input_changed_error(material.source);
-  SourceCheckpoint source{.id = material.id, .identity = analysis.identity};
-  source.projection = TRY(
-      media::resolve_input_projection_choice(material.projection, analysis.projection_detection));
-  source.originals = TRY(list_input_sources(material.source));
-  source.video = analysis.video;
-  source.image_sequence = analysis.image_sequence;
-  source.dimensions = std::move(analysis.dimensions);
+  if (analysis.identity != capture.identity) return input_changed_error(capture.source);
+  SourceCheckpoint taken{.id = capture.id, .identity = analysis.identity};
+  taken.projection = TRY(
+      media::resolve_input_projection_choice(capture.projection, analysis.projection_detection));
+  taken.originals = TRY(list_input_sources(capture.source));
+  taken.video = analysis.video;
+  taken.image_sequence = analysis.image_sequence;
+  taken.dimensions = std::move(analysis.dimensions);
 
   const media::WorkingImages images = TRY(media::begin_source_images(run.capture_folder(index)));
-  TRY(source.video ? take_frames(run, material, index, images, source)
-                   : take_photos(run, index, images, source));
-  if (TRY(compute_input_identity(material.source)) != source.identity)
-    return input_changed_error(material.source);
-  return source;
+  TRY(taken.video ? take_frames(run, capture, index, images, taken)
+                  : take_photos(run, index, images, taken));
+  if (TRY(compute_input_identity(capture.source)) != taken.identity)
+    return input_changed_error(capture.source);
+  return taken;
 }
 
 // A video's frames that an earlier run had prepared are taken again as they were, where that run
 // has left enough to know them and the video still gives them.
-Result<SourceCheckpoint> restore_or_prepare(Run& run, const MaterialInput& material, size_t index) {
+Result<SourceCheckpoint> restore_or_prepare(Run& run, const MaterialInput& capture, size_t index) {
   for (const SourceCheckpoint& saved : run.inputs().recovery_sources) {
-    if (!validate_saved_video_plan(material, saved)) continue;
-    auto restored = recover_prepared_inputs(run, material, saved);
+    if (!validate_saved_video_plan(capture, saved)) continue;
+    auto restored = recover_prepared_inputs(run, capture, saved);
     if (restored || restored.error().kind() != Error::Kind::kProcessFailed) return restored;
   }
-  return prepare_source(run, material, index);
+  return prepare_capture(run, capture, index);
 }
 
-// "3 of 12 sources", and how far this one is.
-void place_among_sources(process::StepProgress& step, size_t index, size_t count) {
+// "3 of 12 captures", and how far this one is.
+void place_among_captures(process::StepProgress& step, size_t index, size_t count) {
   process::take_fraction_from_count(step);
   if (count == 1) return;
   if (!step.message.empty())
@@ -192,14 +191,14 @@ void place_among_sources(process::StepProgress& step, size_t index, size_t count
   process::place_in_whole(step, place(index), place(index + 1));
 }
 
-// What was made from the source's earlier pictures is of no use any more.
-void take_in(Run& run, SourceCheckpoint source) {
+// What was made from the capture's earlier pictures is of no use any more.
+void take_in(Run& run, SourceCheckpoint taken) {
   std::vector<SourceCheckpoint>& sources = run.inputs().sources;
-  const auto earlier = std::ranges::find(sources, source.id, &SourceCheckpoint::id);
+  const auto earlier = std::ranges::find(sources, taken.id, &SourceCheckpoint::id);
   if (earlier == sources.end()) {
-    sources.push_back(std::move(source));
+    sources.push_back(std::move(taken));
   } else {
-    *earlier = std::move(source);
+    *earlier = std::move(taken);
   }
   restart_from_features(run.state);
   run.state.stage = PipelineStage::kExtractingFrames;
@@ -207,17 +206,17 @@ void take_in(Run& run, SourceCheckpoint source) {
   run.state.frames = media::FrameState{.estimated_frames = pictures, .extracted_frames = pictures};
 }
 
-bool is_taken_in(const Run& run, const MaterialInput& material) {
-  return is_taken_in(run.paths, run.inputs(), material);
+bool is_taken_in(const Run& run, const MaterialInput& capture) {
+  return is_taken_in(run.paths, run.inputs(), capture);
 }
 
 // Nothing is computed for a run that COLMAP couldn't finish.
-Result<> check_panorama_support(Run& run, const std::vector<MaterialInput>& materials) {
-  for (const MaterialInput& material : materials) {
-    if (is_taken_in(run, material)) continue;
-    const auto analysis = TRY(analyze_material(run.engines, material, run.state.preset,
+Result<> check_panorama_support(Run& run, const std::vector<MaterialInput>& captures) {
+  for (const MaterialInput& capture : captures) {
+    if (is_taken_in(run, capture)) continue;
+    const auto analysis = TRY(analyze_material(run.engines, capture, run.state.preset,
                                                run.state.generation_policy, run.context));
-    if (TRY(media::resolve_input_projection_choice(material.projection,
+    if (TRY(media::resolve_input_projection_choice(capture.projection,
                                                    analysis.projection_detection)) ==
         VideoProjection::kEquirectangular)
       return engines::check_panorama_support(run.engines, run.cancel());
@@ -227,20 +226,20 @@ Result<> check_panorama_support(Run& run, const std::vector<MaterialInput>& mate
 
 }  // namespace
 
-Result<> prepare_sources(Run& run) {
-  const auto* materials = std::get_if<MaterialInputs>(&run.inputs().request.value);
-  if (!materials) return {};
+Result<> prepare_captures(Run& run) {
+  const auto* captures = std::get_if<MaterialInputs>(&run.inputs().request.value);
+  if (!captures) return {};
   TRY(check_captures(run.paths, run.state));
-  TRY(check_panorama_support(run, materials->items));
-  const size_t count = materials->items.size();
+  TRY(check_panorama_support(run, captures->items));
+  const size_t count = captures->items.size();
   for (size_t i = 0; i < count; ++i) {
-    const MaterialInput& material = materials->items[i];
-    if (is_taken_in(run, material)) continue;
+    const MaterialInput& capture = captures->items[i];
+    if (is_taken_in(run, capture)) continue;
     TRY(run.cancel().check());
     const process::AdjustedProgress progress(
-        run.context, [=](process::StepProgress& step) { place_among_sources(step, i, count); });
-    run.context.report({.source = material.id});
-    take_in(run, TRY(restore_or_prepare(run, material, i)));
+        run.context, [=](process::StepProgress& step) { place_among_captures(step, i, count); });
+    run.context.report({.source = capture.id});
+    take_in(run, TRY(restore_or_prepare(run, capture, i)));
     TRY(save_checkpoint(run));
   }
   run.context.report({.source = ""});

@@ -12,7 +12,7 @@ namespace torvane::pipeline {
 // The share of a whole run's time that is over when this stage begins.
 double share_before(PipelineStage stage);
 
-class RunForecast {
+class TimeLeft {
  public:
   // By an estimate of all that was left when this stage began.
   void expect(PipelineStage stage, double seconds);

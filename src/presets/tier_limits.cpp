@@ -1,11 +1,11 @@
-#include "presets/quality_tiers.h"
+#include "presets/tier_limits.h"
 
 namespace torvane::presets {
 namespace {
 
 using enum BrushTrainingProfile;
 
-constexpr QualityTier kTiers[] = {
+constexpr TierLimits kTiers[] = {
     {.splat_coefficient = 0.2,
      .panorama_width = 2048,
      .panorama_profile = kFast,
@@ -23,6 +23,6 @@ static_assert(std::size(kTiers) == enum_names(Quality()).size());
 
 }  // namespace
 
-const QualityTier& quality_tier(Quality tier) { return kTiers[static_cast<size_t>(tier)]; }
+const TierLimits& tier_limits(Quality tier) { return kTiers[static_cast<size_t>(tier)]; }
 
 }  // namespace torvane::presets

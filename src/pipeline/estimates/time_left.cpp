@@ -1,4 +1,4 @@
-#include "pipeline/estimates/run_forecast.h"
+#include "pipeline/estimates/time_left.h"
 
 #include <algorithm>
 #include <cmath>
@@ -38,12 +38,12 @@ double planned_seconds(const Step& step, double whole) {
 
 double share_before(PipelineStage stage) { return step_of(stage).start; }
 
-void RunForecast::expect(PipelineStage stage, double seconds) {
+void TimeLeft::expect(PipelineStage stage, double seconds) {
   std::lock_guard lock(mutex_);
   whole_ = seconds / (1 - share_before(stage));
 }
 
-std::optional<double> RunForecast::seconds_left(const activity::PipelineEvent& event) {
+std::optional<double> TimeLeft::seconds_left(const activity::PipelineEvent& event) {
   std::lock_guard lock(mutex_);
   const Step& step = step_of(event.stage);
   const double at = static_cast<double>(event.elapsed_ms) / 1000;
@@ -66,7 +66,7 @@ std::optional<double> RunForecast::seconds_left(const activity::PipelineEvent& e
   return std::max(*end_ - at, later);
 }
 
-double RunForecast::present_step(const activity::PipelineEvent& event, double at) {
+double TimeLeft::present_step(const activity::PipelineEvent& event, double at) {
   if (event.runtime && event.runtime->training && event.runtime->training->remaining_seconds) {
     if (!training_end_) end_.reset();  // what was expected before was a guess
     training_end_ = at + *event.runtime->training->remaining_seconds;

@@ -1,4 +1,4 @@
-#include "bin/merivon/forecast.h"
+#include "bin/merivon/time_estimate_sentence.h"
 
 #include "base/text.h"
 #include "bin/merivon/generation_view.h"
@@ -7,8 +7,9 @@
 
 namespace torvane::merivon {
 
-std::string forecast(const Captures& captures, uint64_t project_pictures,
-                     const process::GpuSelection& selection, const process::GpuDeviceList& cards) {
+std::string time_estimate_sentence(const Captures& captures, uint64_t project_pictures,
+                                   const process::GpuSelection& selection,
+                                   const process::GpuDeviceList& cards) {
   const process::TrainerGpuDevice& card = *engines::find_selected_gpu(selection, cards);
   const auto estimate =
       pipeline::estimate_materials_generation_time(captures.materials.items, captures.analyses,
