@@ -2,6 +2,7 @@
 
 #include <ranges>
 
+#include "base/failure_name.h"
 #include "project/catalog.h"
 #include "project/document.h"
 #include "project/folders.h"
@@ -39,7 +40,7 @@ ServiceResult<> ExportJobs::save() const {
   const auto jobs = std::views::values(jobs_);
   const auto saved =
       project::save_json_document(file(), std::vector<ExportJob>(jobs.begin(), jobs.end()));
-  if (!saved) return fail("TASK_ERROR", saved.error().text());
+  if (!saved) return fail("TASK_ERROR", saved.error());
   return {};
 }
 
