@@ -72,8 +72,8 @@ TEST_F(Requests, AnotherCardCanBeChosenForTheNextRun) {
   EXPECT_EQ(load_pipeline_state(paths)->gpu_selection, selection);
   // Where nobody chooses again, nobody is asked again.
   trainer("brush-cli 1.0.0", kTrainerHelp,
-          R"(AdapterInfo { name: "Card B", device_type: DiscreteGpu, number: 7 },
-             AdapterInfo { name: "Card A", device_type: DiscreteGpu, number: 0 })");
+          R"(AdapterInfo { name: "Card A", device_type: DiscreteGpu, number: 7 },
+             AdapterInfo { name: "Card B", device_type: DiscreteGpu, number: 0 })");
   ASSERT_TRUE(prepare_next_run(paths, engines, {}, run));
   EXPECT_EQ(load_pipeline_state(paths)->gpu_selection, selection);
 }

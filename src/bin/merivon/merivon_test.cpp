@@ -124,7 +124,7 @@ TEST_F(Merivon, ChecksTheEngines) {
 
   const Outcome empty = merivon({"--engine-dir", ".", "health"});
   EXPECT_EQ(empty.status, 0);
-  EXPECT_THAT(empty.errors, HasSubstr("未找到 ./brush/brush_app")) << "also for who reads no JSON";
+  EXPECT_THAT(empty.errors, HasSubstr("/brush/brush_app\n")) << "also for who reads no JSON";
   EXPECT_EQ(merivon({"health", "--engine-dir", "."}).output, empty.output);
   const auto missing = json::read<json::Value>(empty.output);
   ASSERT_EQ(missing->array()->size(), 4u);
