@@ -86,6 +86,13 @@ std::vector<Path> given_paths(const InputSource& source) {
   return std::get<ImageFiles>(source.value).paths;
 }
 
+Path place_of_capture(const InputSource& source) {
+  const std::vector<Path> paths = given_paths(source);
+  if (paths.empty()) return {};
+  const bool picked = std::holds_alternative<ImageFiles>(source.value);
+  return tidy(picked ? paths[0].parent_path() : paths[0]);
+}
+
 bool has_vanished(const InputSource& source) {
   return !std::ranges::all_of(
       given_paths(source), [](const Path& path) { return platform::real_path(path).has_value(); });

@@ -21,6 +21,10 @@ std::vector<Path> given_paths(const InputSource& source);
 // One of them at least, or its drive.
 bool has_vanished(const InputSource& source);
 
+// The video, or the folder of the photos, also of those that were picked by hand. Empty where there
+// are none.
+Path place_of_capture(const InputSource& source);
+
 // The source's files as they are given: a video, or pictures in the order in which they are
 // numbered.
 Result<std::vector<Path>> list_input_sources(const InputSource& source);

@@ -1,18 +1,14 @@
 #include "pipeline/inputs/phone_title.h"
 
 #include "json/file.h"
+#include "pipeline/inputs/input_paths.h"
 
 namespace torvane::pipeline {
 
 std::optional<std::string> phone_title(const InputSource& source) {
   constexpr uint64_t kLargestSession = 16 << 20;
-  const auto* folder = std::get_if<ImageFolder>(&source.value);
-  const auto* video = std::get_if<VideoFile>(&source.value);
-  const auto* picked = std::get_if<ImageFiles>(&source.value);
-  if (picked && picked->paths.empty()) return std::nullopt;
-  const Path path = tidy(video    ? video->path
-                         : folder ? folder->path
-                                  : picked->paths[0].parent_path());
+  const Path path = place_of_capture(source);
+  if (path.empty()) return std::nullopt;
   for (const Path& place : {path, path.parent_path()}) {
     const auto session =
         json::read_file<json::Value>(place / ".torvane-session.json", kLargestSession);

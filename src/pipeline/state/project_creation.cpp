@@ -79,14 +79,9 @@ Result<Path> create_unique_folder(const Path& parent, const std::string& name) {
 
 std::string name_of_capture(const InputSource& source) {
   if (auto title = phone_title(source)) return *std::move(title);
-  const auto* video = std::get_if<VideoFile>(&source.value);
-  const auto* folder = std::get_if<ImageFolder>(&source.value);
-  const auto* picked = std::get_if<ImageFiles>(&source.value);
-  if (picked && picked->paths.empty()) return "images";
-  const Path path = tidy(video    ? video->path
-                         : folder ? folder->path
-                                  : picked->paths[0].parent_path());
-  const std::string name = shown(video ? path.stem() : path.filename());
+  const Path place = place_of_capture(source);
+  const bool is_video = std::holds_alternative<VideoFile>(source.value);
+  const std::string name = shown(is_video ? place.stem() : place.filename());
   return name.empty() ? "images" : name;
 }
 
