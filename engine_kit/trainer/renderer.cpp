@@ -32,10 +32,40 @@ struct AlphaOfRows {
   }
 };
 
-struct Rows {
-  int first, last;
-  INLINE Rows(const Footprint& f, int y)
-      : first(std::max(int(f.top) - y, 0)), last(std::min(int(f.bottom) - y, kTileHeight - 1)) {}
+// Which pixels a splat reaches along one axis, in a band of pixels across it.
+class Reach {
+ public:
+  // Its centre and the coefficients of its exponent, those of the axis last.
+  Reach(const Footprint& f, float centre_across, float across, float centre, float along)
+      : centre_across_(centre_across), centre_(centre) {
+    const float flatness = 1 - f.xy * f.xy / (4 * across * along);
+    // A little more, because alpha is rounded: the more, the longer and thinner the splat is.
+    const float fall = (f.peak - std::log2(kLeastAlpha)) * (1 + 4e-6f / flatness) + 1e-3f;
+    slope_ = -f.xy / (2 * along);
+    square_ = -fall / along;
+    narrowing_ = across / along * flatness;
+    end_at_ = -f.xy / (2 * across) * std::sqrt(square_ / flatness);
+  }
+
+  // Of these pixels. What is no number leaves all of them.
+  Range within(Range pixels, Range band) const {
+    const float low = float(band.first) + 0.5f - centre_across_;
+    const float high = float(band.last) + 0.5f - centre_across_;
+    const float begin_at = std::clamp(-end_at_, low, high);
+    const float end_at = std::clamp(end_at_, low, high);
+    const float begin = std::ceil(centre_ + slope_ * begin_at - half(begin_at) - 0.5f);
+    const float end = std::floor(centre_ + slope_ * end_at + half(end_at) - 0.5f);
+    const float first = float(pixels.first), last = float(pixels.last);
+    return {int16_t(std::min(std::max(first, begin), last + 1)),
+            int16_t(std::max(std::min(last, end), first - 1))};
+  }
+
+ private:
+  float half(float at) const { return std::sqrt(std::max(square_ - narrowing_ * at * at, 0.f)); }
+
+  float centre_across_, centre_;
+  float slope_, square_, narrowing_;
+  float end_at_;  // across, where it reaches farthest
 };
 
 INLINE bool is_dark(const Column& light) {
@@ -46,15 +76,14 @@ INLINE bool is_dark(const Column& light) {
   return result == 0;
 }
 
-FOR_EACH_CPU void draw_tile(const Footprint* footprints, std::span<const uint32_t> splats,
+FOR_EACH_CPU void draw_tile(const Footprint* footprints, std::span<const InTile> splats,
                             Image& picture, int x, int y) {
   Column red{}, green{}, blue{}, light;
   for (Lanes& l : light) l = Lanes{} + 1;
   for (size_t i = 0; i < splats.size(); ++i) {
-    const Footprint& f = footprints[splats[i]];
+    const Footprint& f = footprints[splats[i].footprint];
     const AlphaOfRows alpha_of(f, x);
-    const Rows rows(f, y);
-    for (int r = rows.first; r <= rows.last; ++r) {
+    for (int r = splats[i].rows.first - y; r <= splats[i].rows.last - y; ++r) {
       const Lanes weight = alpha_of(float(y + r) + 0.5f - f.y) * light[r];
       red[r] += weight * f.color[0];
       green[r] += weight * f.color[1];
@@ -73,7 +102,7 @@ FOR_EACH_CPU void draw_tile(const Footprint* footprints, std::span<const uint32_
 
 // Goes through the splats as draw_tile does. What lies behind a splat is the finished picture
 // without what has been passed; only its product with the gradient is needed.
-FOR_EACH_CPU void measure_tile(const Footprint* footprints, std::span<const uint32_t> splats,
+FOR_EACH_CPU void measure_tile(const Footprint* footprints, std::span<const InTile> splats,
                                const Image& picture, const Image& gradient, int x, int y,
                                PixelSums* sums) {
   Column red, green, blue, light, behind;
@@ -87,11 +116,10 @@ FOR_EACH_CPU void measure_tile(const Footprint* footprints, std::span<const uint
     light[r] = Lanes{} + 1;
   }
   for (size_t i = 0; i < splats.size(); ++i) {
-    const Footprint& f = footprints[splats[i]];
+    const Footprint& f = footprints[splats[i].footprint];
     const AlphaOfRows alpha_of(f, x);
-    const Rows rows(f, y);
     Lanes d{}, dy{}, dyy{}, d_red{}, d_green{}, d_blue{};
-    for (int r = rows.first; r <= rows.last; ++r) {
+    for (int r = splats[i].rows.first - y; r <= splats[i].rows.last - y; ++r) {
       const float from_centre = float(y + r) + 0.5f - f.y;
       const Lanes alpha = alpha_of(from_centre);
       const Lanes weight = alpha * light[r];
@@ -164,7 +192,7 @@ void Renderer::project_all(std::span<const Splat> model) {
       if (!project(model[i], camera_, degree_, f)) continue;
       f.splat = uint32_t(i);
       f.first_sums = sums;
-      const RowRange range{int16_t(f.top / kTileHeight), int16_t(f.bottom / kTileHeight)};
+      const Range range{int16_t(f.top / kTileHeight), int16_t(f.bottom / kTileHeight)};
       row_ranges_[count++] = range;
       sums += uint32_t(range.last - range.first + 1);
     }
@@ -194,18 +222,38 @@ void Renderer::fill(TileRow& row, int index) const {
   sort_by_depth(row.entries, row.sorted);
 
   const size_t tiles = size_t(camera_.width + kTileWidth - 1) / kTileWidth;
+  const int top = index * kTileHeight, bottom = top + kTileHeight - 1;
+  const auto rows_of = [&](const Footprint& f) {
+    return Range{int16_t(std::max<int>(f.top, top)), int16_t(std::min<int>(f.bottom, bottom))};
+  };
   row.tile_ends.assign(tiles + 1, 0);
+  row.tiles.clear();
   for (const Entry& e : row.entries) {
     const Footprint& f = footprints_[e.footprint];
-    for (int t = f.left / kTileWidth; t <= f.right / kTileWidth; ++t)
+    Range columns{f.left, f.right};
+    if (f.left / kTileWidth < f.right / kTileWidth)
+      columns = Reach(f, f.y, f.yy, f.x, f.xx).within(columns, rows_of(f));
+    row.tiles.push_back({int16_t(columns.first / kTileWidth), int16_t(columns.last / kTileWidth)});
+    for (int t = row.tiles.back().first; t <= row.tiles.back().last; ++t)
       ++row.tile_ends[size_t(t) + 1];
   }
   for (size_t t = 0; t < tiles; ++t) row.tile_ends[t + 1] += row.tile_ends[t];
   row.in_tiles.resize(row.tile_ends.back());
-  for (const Entry& e : row.entries) {
-    const Footprint& f = footprints_[e.footprint];
-    for (int t = f.left / kTileWidth; t <= f.right / kTileWidth; ++t) {
-      row.in_tiles[row.tile_ends[size_t(t)]++] = e.footprint;
+  for (size_t i = 0; i < row.entries.size(); ++i) {
+    const uint32_t footprint = row.entries[i].footprint;
+    const Footprint& f = footprints_[footprint];
+    const auto put = [&](int tile, Range rows) {
+      row.in_tiles[row.tile_ends[size_t(tile)]++] = {footprint, rows};
+    };
+    const auto [first, last] = row.tiles[i];
+    if (first == last) {
+      put(first, rows_of(f));
+      continue;
+    }
+    const Reach reach(f, f.x, f.xx, f.y, f.yy);
+    for (int t = first; t <= last; ++t) {
+      const int left = t * kTileWidth;
+      put(t, reach.within(rows_of(f), {int16_t(left), int16_t(left + kTileWidth - 1)}));
     }
   }
   row.tile_ends.pop_back();  // every beginning has moved to its tile's end

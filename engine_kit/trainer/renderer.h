@@ -15,6 +15,16 @@
 
 namespace trainer {
 
+// Both ends count.
+struct Range {
+  int16_t first, last;
+};
+// A splat in one of its tiles, and the rows in which it can be seen there.
+struct InTile {
+  uint32_t footprint;
+  Range rows;  // of the picture
+};
+
 class Renderer {
  public:
   // Colours are those of the splats alone: what shines through is black.
@@ -27,16 +37,15 @@ class Renderer {
   void backward(std::span<const Splat> model, const Image& gradient, const Visit& visit);
 
  private:
-  struct RowRange {
-    int16_t first, last;
-  };
   struct Entry {
     uint32_t depth, footprint;
   };
   // A row of tiles and what is seen in it, tile after tile and from front to back.
   struct TileRow {
     std::vector<Entry> entries, sorted;
-    std::vector<uint32_t> tile_ends, in_tiles;
+    std::vector<Range> tiles;  // of the entries
+    std::vector<uint32_t> tile_ends;
+    std::vector<InTile> in_tiles;
   };
   void project_all(std::span<const Splat> model);
   void fill(TileRow& row, int index) const;
@@ -46,7 +55,7 @@ class Renderer {
   Image picture_;
   // Each chunk of the model has its place here, of which it fills the beginning.
   std::vector<Footprint> footprints_;
-  std::vector<RowRange> row_ranges_;
+  std::vector<Range> row_ranges_;  // of tiles
   std::vector<uint32_t> chunk_counts_;
   std::vector<TileRow> rows_;
   std::vector<PixelSums> sums_;  // of a footprint: one for each row of tiles that it touches

@@ -93,6 +93,45 @@ TEST(Renderer, GradientIsTheSlopeOfThePicture) {
   }
 }
 
+// Splats are left out where they can't be seen, which must not show.
+TEST(Renderer, DrawsLongThinSplatsWhole) {
+  constexpr int kWidth = 203, kHeight = 149;
+  const Camera camera = camera_of(kWidth, kHeight);
+  Model model = some_splats(300, 0.1f);
+  for (size_t i = 0; i < model.size(); ++i) {
+    model[i].scale[i % 3] += 3 + float(i % 5);
+    model[i].opacity -= 3;
+  }
+  // Those that are no number, or whose size is none, are drawn by nobody.
+  constexpr float kInfinity = std::numeric_limits<float>::infinity();
+  model.push_back({.rotation = {1}, .scale = {60, 0, 0}, .sh = {1, 1, 1}});
+  model.push_back({.rotation = {1}, .scale = {kInfinity, 0, 0}, .sh = {1, 1, 1}});
+  model.push_back({.rotation = {}, .scale = {-2, -2, -2}, .sh = {1, 1, 1}});
+
+  std::vector<Footprint> seen;
+  for (const Splat& splat : std::span(model).first(300)) {
+    if (Footprint f; project(splat, camera, 0, f)) seen.push_back(f);
+  }
+  std::ranges::sort(seen, {}, &Footprint::depth);
+  Renderer renderer;
+  const Image& picture = renderer.render(model, camera, 0);
+  for (int y = 0; y < kHeight; ++y) {
+    for (int x = 0; x < kWidth; ++x) {
+      float light = 1, red = 0;
+      for (const Footprint& f : seen) {
+        const float dx = float(x) + 0.5f - f.x, dy = float(y) + 0.5f - f.y;
+        const float alpha = std::exp2(f.xx * dx * dx + f.peak + dy * (f.xy * dx + dy * f.yy));
+        if (alpha < kLeastAlpha) continue;
+        red += light * alpha * f.color[0];
+        light *= 1 - alpha;
+      }
+      // Where one ends is open to rounding.
+      ASSERT_NEAR(picture.row(0, y)[x], red, 0.008) << x << ", " << y;
+      ASSERT_NEAR(picture.row(3, y)[x], light, 0.008) << x << ", " << y;
+    }
+  }
+}
+
 TEST(Renderer, PullIsTheSlopeForAWayAcrossThePicture) {
   Camera camera = camera_of(60, 45);
   const Model model = {
