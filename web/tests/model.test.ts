@@ -72,7 +72,8 @@ test('splats are selected, deleted and brought back, and all of that is saved', 
     await take_picture(page, 'model-select');
     const selected = Number((await page.getByText(/\d selected/).innerText()).replace(/\D/g, ''));
     expect(selected).toBeGreaterThan(100);
-    await page.getByRole('button', { name: 'Delete', exact: true }).click();
+    await page.getByRole('slider', { name: 'Size' }).press('ArrowRight');
+    await page.keyboard.press('Delete');
     expect(await splats(page)).toBe(all - selected);
     await saved(page);
     expect((await sent(page, 'begin_gaussian_edit_save')).editState).toEqual({ crop: null, baseRevision: 0 });
@@ -101,6 +102,15 @@ test('a side of the crop is dragged, and the rest is cut off', () =>
     expect(editState.crop).toMatchObject({ kind: 'box', inverted: false });
     await page.getByText('Keep outside').click();
     expect(await splats(page)).toBe(all - left);
+
+    // The same by keyboard: each arrow moves a side to where it points, here seen from behind.
+    await page.getByText('Keep inside').click();
+    const side = page.getByRole('slider', { name: 'Right side' });
+    const before = await side.getAttribute('aria-valuenow');
+    for (let i = 0; i < 5; ++i) await side.press('ArrowRight');
+    expect(await splats(page)).toBeLessThan(left);
+    for (let i = 0; i < 5; ++i) await side.press('ArrowLeft');
+    expect(await side.getAttribute('aria-valuenow')).toBe(before);
   }));
 
 test('tidying tells that it takes the place of other deletions, and can be undone', () =>

@@ -1,7 +1,7 @@
 // Every screen in every state: in both languages, light and dark, in the smallest and a large window.
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { change_window, drop, take_picture, use_browser, with_window } from './window';
+import { barriers, change_window, drop, take_picture, use_browser, with_window } from './window';
 
 use_browser();
 
@@ -86,6 +86,7 @@ test.each(screens)('%s', (name, scene, act) =>
       const shown = [name, language, theme, size].join('-');
       await take_picture(page, shown);
       expect([shown, await page.evaluate(misfits)]).toEqual([shown, []]);
+      if (size === 'usual') expect([shown, await barriers(page)]).toEqual([shown, []]);
       const text = await page.locator('body').innerText();
       const chinese = text.replace('中文', '').match(/.*\p{Script=Han}.*/gu) ?? [];
       if (language === 'en') expect([shown, chinese]).toEqual([shown, []]);

@@ -1,6 +1,6 @@
 // The list, the keyboard, and what the window remembers.
 import { expect, test } from 'vitest';
-import { sent, take_picture, update_task, use_browser, with_window } from './window';
+import { change_window, sent, take_picture, update_task, use_browser, with_window } from './window';
 
 use_browser();
 
@@ -55,6 +55,28 @@ test('the list is searched and walked through by keyboard, and a model goes to t
     await page.getByRole('option', { name: 'Garden pavilion' }).waitFor();
     await page.keyboard.press('F9');
     await page.getByText('Garden pavilion').waitFor();
+  }));
+
+test('the keyboard goes on where something has opened, and back when it is closed', () =>
+  with_window({}, async (page) => {
+    const focus = page.locator(':focus');
+    await page.getByRole('option', { name: 'Harbour' }).press('Enter');
+    await expect.poll(() => focus.innerText()).toBe('Harbour, 360°');
+    const ask = page.getByRole('button', { name: 'Delete…' });
+    await ask.press('Enter');
+    await page.getByRole('dialog').waitFor();
+    await page.keyboard.press('Escape');
+    await expect.poll(() => focus.innerText()).toBe('Delete…');
+
+    // In a narrow window the list lies over the page for as long as it is used.
+    await change_window(page, 'en', 'light', 'least');
+    const names = page.getByText('Garden pavilion');
+    for (const way_back of ['Escape', 'Shift+Tab Shift+Tab Shift+Tab Shift+Tab Shift+Tab']) {
+      await page.keyboard.press('F9');
+      await expect.poll(() => focus.innerText()).toContain('Harbour');
+      for (const key of way_back.split(' ')) await page.keyboard.press(key);
+      await names.waitFor({ state: 'detached' });
+    }
   }));
 
 test('what somebody else starts appears in the list', () =>

@@ -2,6 +2,7 @@
 // request is answered from the folder that `npm run test:pages` has built.
 import { mkdirSync, readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
+import axe from 'axe-core';
 import { chromium, type Browser, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect } from 'vitest';
 import type { FilesDropped, PipelineEvent, TaskRecord } from '../src/program/records';
@@ -49,7 +50,7 @@ export async function with_window({ scene = '' }: { scene?: string }, use: (page
   complaints = [];
   await page.goto(`https://pages.test/?fake=${scene}`);
   try {
-    await page.getByRole('listbox').waitFor();
+    await page.getByRole('heading').first().waitFor();
     await use(page);
     expect(complaints).toEqual([]);
   } finally {
@@ -73,6 +74,14 @@ export async function change_window(page: Page, language: 'zh' | 'en', theme: 'l
   // Failures are explained anew.
   const other_language = language === 'zh' ? /^\P{Script=Han}+$/u : /\p{Script=Han}/u;
   await expect.poll(() => page.locator('[role=alert] p:first-child').filter({ hasText: other_language }).allInnerTexts()).toEqual([]);
+}
+
+// What keeps somebody out: against WCAG 2.2 AA, as far as a program can tell.
+export async function barriers(page: Page): Promise<string[]> {
+  await page.evaluate(axe.source);
+  const tags = ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa', 'wcag22aa'];
+  const { violations } = await page.evaluate((tags) => (globalThis as any).axe.run({ runOnly: tags }), tags);
+  return violations.flatMap(({ id, nodes }: axe.Result) => nodes.map(({ html }) => `${id}: ${html.slice(0, 150)}`));
 }
 
 // What the user would drop on the window. Like the program, it gives captures by their paths, and models as

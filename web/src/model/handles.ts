@@ -10,7 +10,15 @@ export interface Handle {
   at: Vec3[]; // one place is a dot, several are a line
   // Gets what lies behind the pointer when it goes down, and answers what each later place does.
   drag?: (from: Ray) => (to: Ray) => void;
+  // The arrow keys do it, too: along `way`, the only one that it has, or across the view.
+  way?: Vec3;
+  push?: (by: Vec3, joined: boolean) => void;
 }
+
+const arrows: Record<string, [number, number]> = {
+  ArrowLeft: [-1, 0], ArrowRight: [1, 0], ArrowUp: [0, 1], ArrowDown: [0, -1],
+};
+const key_step = 8; // pixels
 
 // Called with what it has become; `joined` for all but the first moment of a movement.
 type Change<Thing> = (next: Thing, joined: boolean) => void;
@@ -21,8 +29,12 @@ export class Handles {
   private make: () => Handle[] = () => [];
   private readonly follow = () => this.place();
 
-  // `svg` covers the stage's canvas.
-  constructor(private readonly svg: SVGSVGElement, private readonly stage: Stage) {
+  // `svg` covers the stage's canvas. What has a title can be reached by keyboard.
+  constructor(
+    private readonly svg: SVGSVGElement,
+    private readonly stage: Stage,
+    private readonly titles: Record<string, string> = {},
+  ) {
     stage.on_frame.add(this.follow);
   }
   destroy() {
@@ -49,12 +61,17 @@ export class Handles {
     }
     const { clientWidth: width, clientHeight: height } = this.stage.canvas;
     const m = this.stage.to_picture().data;
-    for (const { handle, element } of this.shown) element.setAttribute('d', path_of(handle.at, m, width, height));
+    for (const { handle, element } of this.shown) {
+      element.setAttribute('d', path_of(handle.at, m, width, height));
+      if (handle.push) tell_place(element, handle);
+    }
   }
 
   private element_of({ name, at, drag }: Handle) {
     const element = document.createElementNS('http://www.w3.org/2000/svg', 'path');
     element.setAttribute('class', [name, at.length > 1 ? 'line' : 'dot', drag ? 'movable' : ''].join(' '));
+    const title = this.titles[name];
+    if (title) for (const [key, value] of [['role', 'slider'], ['tabindex', '0'], ['aria-label', title]]) element.setAttribute(key!, value!);
     return element;
   }
 
@@ -68,6 +85,18 @@ export class Handles {
     };
     element.onpointermove = (event) => this.dragged?.(this.ray(event));
     element.onpointerup = element.onpointercancel = () => (this.dragged = null);
+    element.onkeydown = (event) => this.press(shown.handle, event);
+  }
+
+  private press({ way, push }: Handle, event: KeyboardEvent) {
+    const arrow = arrows[event.key];
+    if (!arrow || !push) return;
+    event.preventDefault();
+    const { camera, canvas } = this.stage;
+    const across = camera.rotation.transformVector(new Vec3(...arrow, 0));
+    // The arrow that points to where it goes moves it there.
+    const by = way ? way.clone().mulScalar(Math.sign(across.dot(way)) || arrow[0] + arrow[1]) : across;
+    push(by.mulScalar((key_step * 2 * camera.view().orthoHeight) / canvas.clientHeight), event.repeat);
   }
 
   private ray({ clientX, clientY }: PointerEvent) {
@@ -75,6 +104,13 @@ export class Handles {
     const [right, down] = [(clientX - left) / width, (clientY - top) / height];
     return this.stage.camera.ray(2 * right - 1, 1 - 2 * down, width / height);
   }
+}
+
+// To screen readers: how far out a side lies, or where the middle is.
+function tell_place(element: SVGElement, { at: [place], way }: Handle) {
+  const { x, y, z } = place!;
+  element.setAttribute('aria-valuenow', (way ? place!.dot(way) : 0).toFixed(2));
+  if (!way) element.setAttribute('aria-valuetext', [x, y, z].map((value) => value.toFixed(2)).join(', '));
 }
 
 // In the picture's pixels, as far as it lies before the eye.
@@ -148,6 +184,8 @@ export function crop_handles(crop: Crop, stage: Stage, change: Change<Crop>): Ha
           const [start, step] = [along(from, at, outward), steps(change)];
           return (to) => step(change_crop(crop, i, sign, along(to, at, outward) - start));
         },
+        way: outward,
+        push: (by, joined) => change(change_crop(crop, i, sign, by.dot(outward)), joined),
       };
     }),
   );
@@ -162,6 +200,7 @@ export function crop_handles(crop: Crop, stage: Stage, change: Change<Crop>): Ha
         const [start, step] = [on_plane(from, middle, normal), steps(change)];
         return (to) => step({ ...crop, center: triple(on_plane(to, middle, normal).sub(start).add(middle)) });
       },
+      push: (by, joined) => change({ ...crop, center: triple(by.add(middle)) }, joined),
     },
   ];
 }

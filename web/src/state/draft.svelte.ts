@@ -39,6 +39,7 @@ export class Draft {
   retries = $state(true);
   folder = $state<string | null>(null);
   starting = $state(false);
+  seen = 0; // so many captures were in sight; later ones are shown when they come
   asks = $state(false); // the user wanted to begin, and what is still open is marked
   failure = $state.raw<Failure | null>(null);
 

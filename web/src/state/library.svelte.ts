@@ -42,8 +42,10 @@ export class Entry {
   }
   get name() {
     if (this.project) return name_of(this.project);
-    // As it will be called: photos that were picked by hand as their folder.
-    const path = this.task!.input_path;
+    // As it will be called: by the model that is added to, and photos that were picked by hand as their folder.
+    const { input_path: path, source_project_id: source_id } = this.task!;
+    const source = source_id && find_entry(source_id)?.project;
+    if (source) return name_of({ name: source.name + added });
     return file_name(has_extension(path, photo_extensions) ? path.replace(/[^/]*$/, '') : path).replace(/\.(mp4|mov)$/i, '');
   }
   // As the list is ordered.

@@ -22,7 +22,8 @@ import { exports } from './exports.svelte';
 import { read_library } from './library.svelte';
 import { keep_picture, keep_view, last_view_of, picture_of, was_placed } from './pictures.svelte';
 
-export type Tool = 'look' | 'tidy' | 'select' | 'crop' | 'place';
+export const all_tools = ['look', 'tidy', 'select', 'crop', 'place'] as const;
+export type Tool = (typeof all_tools)[number];
 
 const chunk = 1_024_000; // the program gives no more at once
 const picture_size = { width: 400, height: 267 };
