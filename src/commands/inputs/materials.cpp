@@ -2,7 +2,7 @@
 
 #include "commands/settings/graphics_cards.h"
 #include "json/record.h"
-#include "media/photos/gps_fix.h"
+#include "pipeline/gps/gps_geometry.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/inputs/phone_title.h"
 #include "pipeline/inputs/request_validation.h"
@@ -92,11 +92,12 @@ Result<std::optional<pipeline::RuntimeEstimate>> estimate_material_inputs(
 
 Result<bool> detect_material_gps(Services&, const MaterialGpsQuestion& question) {
   const pipeline::InputSource& source = question.item.source;
-  if (const auto* folder = std::get_if<pipeline::ImageFolder>(&source.value))
-    return media::folder_has_gps(folder->path, TRY(platform::real_path(folder->path)))
-        .value_or(false);
   if (std::holds_alternative<pipeline::VideoFile>(source.value)) return false;
-  return media::read_gps_metadata_parallel(TRY(pipeline::list_input_sources(source)));
+  const std::vector<Path> photos = TRY(pipeline::list_input_sources(source));
+  std::vector<pipeline::GpsRecord> records;
+  for (const media::GpsFix& fix : media::sample_gps_fixes(photos)) records.push_back({.fix = fix});
+  const auto origin = pipeline::choose_gps_origin({}, records);
+  return origin && pipeline::has_metric_gps_reference(records, *origin);
 }
 
 Result<bool> detect_image_gps(Services&, const ImageGpsQuestion& question) {

@@ -42,8 +42,9 @@ struct ImageGpsQuestion {
   std::string source_identity;
   static const json::Type& json();
 };
-// Some of the photos know where they were taken.
+// The photos know enough places for a model in true scale.
 Result<bool> detect_material_gps(Services& services, const MaterialGpsQuestion& question);
+// The photo knows where it was taken.
 Result<bool> detect_image_gps(Services& services, const ImageGpsQuestion& question);
 
 }  // namespace torvane::commands

@@ -49,6 +49,35 @@ TEST_F(Materials, OfAPhoneAreCalledByTheirTitle) {
   EXPECT_THAT(inspect(folder("a", photos)), HasSubstr(R"("titles":{"a":"Teapot"})"));
 }
 
+TEST_F(Materials, PromiseTrueScaleOnlyWithEnoughPlaces) {
+  const struct {
+    const char* what;
+    int photos;
+    double metres;  // between them
+    bool tells_scale;
+  } cases[] = {{"one", 1, 20, false},
+               {"four", 4, 20, false},
+               {"in a room", 8, 0.2, false},
+               {"round a house", 8, 20, true}};
+  for (const auto& c : cases) {
+    const Path photos = program.folder.path() / c.what;
+    ASSERT_TRUE(platform::create_folders(photos));
+    for (int i = 0; i < 8; ++i) {
+      const std::string place = fmt::format(
+          "exif:GPSLatitude='{:.9f}' exif:GPSLongitude='{:.9f}' exif:GPSAltitude='100' "
+          "exif:GPSAltitudeRef='0'",
+          48 + i / 3 * c.metres / 111'192.7, 11 + i % 3 * c.metres / 74'625.2);
+      const std::string xmp = media::fixtures::xmp(i < c.photos ? place : "");
+      ASSERT_TRUE(platform::write_new_file(
+          photos / fmt::format("{}.jpg", i),
+          media::fixtures::jpeg({8, 4}, media::fixtures::xmp_segment(xmp))));
+    }
+    const auto question = fmt::format(R"({{"identity":"","item":{}}})", folder("a", photos));
+    EXPECT_EQ(program.call("detect_material_gps", question).body, c.tells_scale ? "true" : "false")
+        << c.what;
+  }
+}
+
 TEST_F(Materials, ThatHaveVanishedLeaveTheOthersUsable) {
   const std::string both = inspect(folder("a", photos) + "," + folder("b", gone));
   EXPECT_THAT(both, HasSubstr(R"("materials":[{"id":"a")"));

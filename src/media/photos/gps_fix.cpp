@@ -173,16 +173,23 @@ std::optional<GpsFix> read_gps_metadata(const Path& path) {
   return fix;
 }
 
-bool read_gps_metadata_parallel(const std::vector<Path>& paths) {
+std::vector<GpsFix> sample_gps_fixes(const std::vector<Path>& paths) {
   const size_t samples = std::min(paths.size(), kSamples);
-  std::atomic<bool> found = false;
+  std::vector<std::optional<GpsFix>> found(samples);
   const auto look = [&](size_t i) -> Result<> {
     const size_t position = samples == 1 ? 0 : i * (paths.size() - 1) / (samples - 1);
-    if (!found && read_gps_metadata(paths[position])) found = true;
+    found[i] = read_gps_metadata(paths[position]);
     return {};
   };
   (void)parallel_for(samples, {}, look, kThreads);
-  return found;
+  std::vector<GpsFix> fixes;
+  for (const auto& fix : found)
+    if (fix) fixes.push_back(*fix);
+  return fixes;
+}
+
+bool read_gps_metadata_parallel(const std::vector<Path>& paths) {
+  return !sample_gps_fixes(paths).empty();
 }
 
 std::optional<bool> folder_has_gps(const Path& folder, const Path& expected) {

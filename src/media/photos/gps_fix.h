@@ -22,7 +22,9 @@ struct GpsFix {
 // Nothing when the photo has no position, an unreadable one, or two that differ.
 std::optional<GpsFix> read_gps_metadata(const Path& path);
 
-// Some of these photos have a position. Looks at 16 of them at most, spread evenly.
+// Where these photos were taken. Looks at 16 of them at most, spread evenly.
+std::vector<GpsFix> sample_gps_fixes(const std::vector<Path>& paths);
+// Some of them have a position.
 bool read_gps_metadata_parallel(const std::vector<Path>& paths);
 
 // The same for a folder's pictures. Nothing when it can't be listed or its path leads elsewhere by

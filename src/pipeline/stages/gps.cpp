@@ -27,9 +27,14 @@ void warn(const Run& run, std::string message) {
       {.stage = PipelineStage::kReconstructing, .message = std::move(message), .warning = true});
 }
 
+// An addition to a model in true scale keeps that, whatever becomes of its own positions.
+void warn_of_scale(const Run& run) {
+  if (!run.state.gps->reference_valid) warn(run, kWithoutGps);
+}
+
 void tell_without_gps(const Run& run, std::string_view reason) {
   warn(run, fmt::format("[GPS] Reverting to the original non-GPS reconstruction: {}", reason));
-  warn(run, kWithoutGps);
+  warn_of_scale(run);
 }
 
 // For good: with the same positions and the same model it would end in the same way.
@@ -55,7 +60,7 @@ Result<bool> keep_outcome(const Run& run, const GpsCheckpoint& attempt) {
   const GpsCheckpoint& gps = *run.state.gps;
   if (gps.fingerprint != attempt.fingerprint || gps.input_identity != attempt.input_identity)
     return false;
-  if (gps.status == "fallback") warn(run, kWithoutGps);
+  if (gps.status == "fallback") warn_of_scale(run);
   if (gps.status == "fallback" || gps.status == "absent") return true;
   if (gps.status == "pending") return false;
   const auto model = current_sparse_model(run);
@@ -149,7 +154,7 @@ Result<> apply_gps(Run& run) {
   if (!gps) gps = GpsCheckpoint();
   if (gps->version != 1) return {};
   if (gps->status == "fallback" && gps->database_recovery_visual_only) {
-    warn(run, kWithoutGps);
+    warn_of_scale(run);
     return {};
   }
   if (const auto evaluated = evaluate_gps_outcome(run); !evaluated) {

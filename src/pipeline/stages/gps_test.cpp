@@ -419,6 +419,7 @@ TEST_F(Gps, KeepsWhatAFinishedProjectKnew) {
   EXPECT_EQ(place(), "");
   EXPECT_EQ(state.gps->status, "fallback");
   EXPECT_TRUE(state.gps->reference_valid);
+  EXPECT_THAT(warnings, testing::Not(Contains(kWithoutGps))) << "it keeps its true scale";
 
   // Nor when they do: they err by metres, too.
   take_photos(kAround);

@@ -60,8 +60,9 @@ TEST_F(EditedModel, KeepsTheOldFileUntilTheNewOneIsWhole) {
   const Path target = write("b.ply", "old");
   const CancelToken cancelled;
   cancelled.cancel();
-  EXPECT_THAT(write_edited_model(source, target, {.deleted = "\x03"}).error().detail(),
-              EndsWith("当前裁切和删除状态没有保留任何 Gaussian，无法导出"));
+  EXPECT_EQ(write_edited_model(source, target, {.deleted = "\x03"}).error().detail(),
+            "当前裁切和删除状态没有保留任何 Gaussian，无法导出")
+      << "nothing is wrong with the file";
   EXPECT_THAT(write_edited_model(source, target, {.deleted = "ab"}).error().detail(),
               EndsWith("Gaussian 删除位图与源 PLY 数量不一致"));
   EXPECT_TRUE(write_edited_model(source, target, {}, cancelled).error().is_cancelled());

@@ -69,7 +69,7 @@ Result<KeptSplats> KeptSplats::find(const SplatFile& model, const GaussianTransf
   kept.count_words();
   return kept;
 } catch (const std::bad_alloc&) {
-  return fail(unsupported_ply_error("无法分配导出索引，请选择标准 PLY"));
+  return fail("无法分配导出索引，请选择标准 PLY");
 }
 
 KeptSplats::Run KeptSplats::run_from(uint64_t kept_index, uint64_t limit) const {

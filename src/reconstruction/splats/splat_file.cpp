@@ -64,7 +64,7 @@ Result<> SplatFile::stream_records(const CancelToken& cancel, const RecordStep& 
 Result<> SplatFile::check_unchanged() const {
   const auto now = platform::file_status(path_);
   if (!now || !now->is_unchanged_since(status_))
-    return fail(unsupported_ply_error("模型源文件已发生变化，请重新打开预览"));
+    return fail("模型源文件已发生变化，请重新打开预览");
   return {};
 }
 
