@@ -8,11 +8,12 @@ export function go_to_page() {
   place?.focus({ preventScroll: true });
 }
 
-// For what lies over a page for a while. The answer is called when it is gone.
-export function gives_focus_back(): () => void {
+// For what lies over a page for a while. The answer is called when it is gone, or only folded.
+export function gives_focus_back(folded?: HTMLElement): () => void {
   const before = document.activeElement as HTMLElement | null;
   return () => {
-    if (document.activeElement !== document.body) return; // the user is elsewhere by now
+    const now = document.activeElement;
+    if (now !== document.body && !folded?.contains(now)) return; // the user is elsewhere by now
     before?.focus();
     if (document.activeElement === document.body) go_to_page(); // that has gone, too
   };
