@@ -137,10 +137,32 @@ bool has_letter(std::string_view word) {
   return false;
 }
 
+// "（12/40）": a sentence may go on without white space, but neither before nor behind a count as a
+// path does.
+bool is_count(std::string_view word, size_t slash) {
+  constexpr std::string_view kDigits = "0123456789,";
+  const auto is_digit = [&](size_t at) { return at < word.size() && is_ascii_digit(word[at]); };
+  if (slash == 0 || !is_digit(slash - 1) || !is_digit(slash + 1)) return false;
+  const size_t begin = word.find_last_not_of(kDigits, slash - 1) + 1;
+  const size_t end = std::min(word.find_first_not_of(kDigits, slash + 1), word.size());
+  const auto goes_on = [](std::string_view text) {
+    const char32_t next = first_character(text).code;
+    return is_word_character(next) || next == '/' || next == '-' || next == '.';
+  };
+  return !goes_on(last_characters(word.substr(0, begin), 1)) && !goes_on(word.substr(end));
+}
+
+bool has_path_slash(std::string_view word) {
+  for (size_t at = word.find('/'); at != std::string_view::npos; at = word.find('/', at + 1))
+    if (!is_count(word, at)) return true;
+  return false;
+}
+
 bool is_private_word(std::string_view word, bool beside_place) {
   const size_t begin = word.find_first_not_of(kWordDelimiters);
   if (begin == std::string_view::npos) return false;
   word = word.substr(begin, word.find_last_not_of(kWordDelimiters) - begin + 1);
+  if (word == "final.ply") return false;  // every project has one
   if (is_place(word) || (beside_place && is_precise_number(word))) return true;
 
   for (size_t i = 0; i + 2 < word.size(); ++i)
@@ -151,7 +173,7 @@ bool is_private_word(std::string_view word, bool beside_place) {
     return true;
   if (word.starts_with("www.")) return true;
   if (word.find_first_of("@\\") != std::string_view::npos) return true;
-  if (word.find('/') != std::string_view::npos && has_letter(word) && word != "WebGPU/WebGL2" &&
+  if (has_path_slash(word) && has_letter(word) && word != "WebGPU/WebGL2" &&
       word != "WebGL2/WebGPU")
     return true;
 

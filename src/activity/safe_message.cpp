@@ -124,7 +124,8 @@ std::optional<std::string> bridge_sentence(const PipelineEvent& event, std::stri
 }
 
 std::optional<std::string> analysis_sentence(const PipelineEvent& event, std::string_view text) {
-  if (event.kind != EventKind::kProgress || event.substage != "images" || !event.current ||
+  if (event.kind != EventKind::kProgress || !event.current ||
+      (event.substage && *event.substage != "images") ||
       (event.stage != PipelineStage::kExtractingFeatures &&
        event.stage != PipelineStage::kValidatingReconstruction))
     return std::nullopt;

@@ -39,6 +39,19 @@ TEST(SafeMessages, AreClosedSentencesWithTheEventsOwnNumbers) {
   }
 }
 
+TEST(SafeMessages, TellHowFarPicturesWereLookedAt) {
+  PipelineEvent event = {.kind = EventKind::kProgress,
+                         .stage = PipelineStage::kExtractingFeatures,
+                         .message = "正在分析画面（12/40）",
+                         .current = 12,
+                         .total = 40};
+  EXPECT_EQ(safe_activity_message(event), event.message);
+  event.substage = "images";
+  EXPECT_EQ(safe_activity_message(event), event.message);
+  event.substage = "trainingPreparation";
+  EXPECT_FALSE(safe_activity_message(event));
+}
+
 TEST(SafeMessages, TellOfBridgesWhoseNumbersAddUp) {
   PipelineEvent event = {
       .kind = EventKind::kLog,
