@@ -2,6 +2,7 @@
 
 #include "app/main_loop.h"
 #include "base/failure_name.h"
+#include "platform/files.h"
 
 namespace torvane::app {
 namespace {
@@ -76,6 +77,15 @@ Paths chosen_paths(GtkFileChooser* chooser) {
   return paths;
 }
 
+// Where the user was last. A dialog that is given no folder shows what any program has used
+// recently, which may be nothing.
+Path& last_folder(PathKind kind) {
+  static std::map<PathKind, Path> folders;
+  Path& folder = folders[kind];
+  if (!platform::is_folder(folder)) folder = g_get_home_dir();
+  return folder;
+}
+
 void choose(GtkWindow* parent, const PathQuestion& question, std::function<void(Paths)> answer) {
   const auto action = question.kind == PathKind::kFolder    ? GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER
                       : question.kind == PathKind::kNewFile ? GTK_FILE_CHOOSER_ACTION_SAVE
@@ -85,9 +95,14 @@ void choose(GtkWindow* parent, const PathQuestion& question, std::function<void(
   GtkFileChooser* chooser = GTK_FILE_CHOOSER(dialog);
   gtk_file_chooser_set_select_multiple(chooser, question.kind == PathKind::kFiles);
   gtk_file_chooser_set_do_overwrite_confirmation(chooser, TRUE);
+  gtk_file_chooser_set_current_folder(chooser, last_folder(question.kind).c_str());
   if (question.suggested_name)
     gtk_file_chooser_set_current_name(chooser, question.suggested_name->c_str());
   add_types(chooser, question);
+  auto remember = [kind = question.kind, answer = std::move(answer)](Paths paths) {
+    if (!paths.empty()) last_folder(kind) = paths[0].parent_path();
+    answer(std::move(paths));
+  };
   const auto answered = [](GtkNativeDialog* dialog, int response, gpointer given) {
     const auto* answer = static_cast<std::function<void(Paths)>*>(given);
     (*answer)(response == GTK_RESPONSE_ACCEPT ? chosen_paths(GTK_FILE_CHOOSER(dialog)) : Paths());
@@ -96,7 +111,7 @@ void choose(GtkWindow* parent, const PathQuestion& question, std::function<void(
   };
   g_signal_connect(dialog, "response",
                    G_CALLBACK((void (*)(GtkNativeDialog*, int, gpointer))answered),
-                   new std::function(std::move(answer)));
+                   new std::function<void(Paths)>(std::move(remember)));
   gtk_native_dialog_show(GTK_NATIVE_DIALOG(dialog));
 }
 

@@ -21,13 +21,17 @@ void receive(GtkWidget*, GdkDragContext*, int, int, GtkSelectionData* data, guin
              gpointer drop) {
   char** addresses = gtk_selection_data_get_uris(data);
   std::vector<Path> paths;
+  bool others = false;
   for (char** address = addresses; address && *address; ++address) {
-    char* path = g_filename_from_uri(*address, nullptr, nullptr);  // null for what is no file here
+    GFile* file = g_file_new_for_uri(*address);
+    char* path = g_file_get_path(file);  // also on a phone that the desktop has mounted
     if (path) paths.emplace_back(path);
+    others |= path == nullptr;
     g_free(path);
+    g_object_unref(file);
   }
   g_strfreev(addresses);
-  if (!paths.empty()) static_cast<FileDrop*>(drop)->dropped(std::move(paths));
+  if (!paths.empty() || others) static_cast<FileDrop*>(drop)->dropped(std::move(paths), others);
 }
 
 }  // namespace

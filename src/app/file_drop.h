@@ -11,7 +11,8 @@
 namespace torvane::app {
 
 struct FileDrop {
-  std::function<void(std::vector<Path>)> dropped;
+  // `others` when there was anything that is no file here, as a picture in a browser.
+  std::function<void(std::vector<Path>, bool others)> dropped;
   std::function<void(bool are_here)> dragged;  // when files come over the window, and leave it
 };
 

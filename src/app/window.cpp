@@ -164,10 +164,10 @@ void Window::create_page() {
   take_dropped_files(
       GTK_WIDGET(window_), GTK_WIDGET(page_),
       {.dropped =
-           [this](std::vector<Path> paths) {
+           [this](std::vector<Path> paths, bool others) {
              auto& services = *setup_.services;
              services.events.send(commands::kFilesDropped,
-                                  commands::sort_dropped_files(services, std::move(paths)));
+                                  commands::sort_dropped_files(services, std::move(paths), others));
            },
        .dragged =
            [this](bool are_here) {

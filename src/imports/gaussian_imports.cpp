@@ -21,9 +21,9 @@ using project::ProjectMetadata;
 constexpr uint64_t kChunk = 1'024'000;
 constexpr std::string_view kStaging = ".import-";
 
-void forget_old(auto& remembered) {
+void forget_old(auto& selections) {
   const auto now = std::chrono::steady_clock::now();
-  std::erase_if(remembered, [&](const auto& entry) { return now - entry.second.first > 10min; });
+  std::erase_if(selections, [&](const auto& entry) { return now - entry.second.time > 10min; });
 }
 
 bool is_blank(const std::string& text) {
@@ -116,7 +116,7 @@ Result<Path> GaussianImports::selected(const Uuid& selection_id, std::string_vie
   forget_old(selections_);
   const auto selection = selections_.find(selection_id);
   if (selection == selections_.end()) return fail(std::string(when_gone));
-  return selection->second.second;
+  return selection->second.picked;
 }
 
 Result<std::pair<Uuid, FoundModels>> GaussianImports::probe(const Uuid& selection_id,
@@ -124,9 +124,8 @@ Result<std::pair<Uuid, FoundModels>> GaussianImports::probe(const Uuid& selectio
   const Path picked = TRY(selected(selection_id, "导入选择已失效，请重新选择模型"));
   FoundModels found = TRY(scan_for_models(picked, cancel));
   std::lock_guard lock(mutex_);
-  forget_old(probes_);
   const Uuid id = platform::random_uuid();
-  probes_[id] = {std::chrono::steady_clock::now(), found};
+  probes_[id] = found;
   return std::pair(id, std::move(found));
 }
 
@@ -140,10 +139,9 @@ Result<BegunImport> GaussianImports::begin(const BeginGaussianImportRequest& req
     if (refusal.code != "TASK_BUSY") return fail(refusal.message);
     return fail(FailureName::kGenerationRuns, refusal.message);
   }
-  forget_old(probes_);
   const auto probe = probes_.find(request.probe_id);
   if (probe == probes_.end()) return fail("导入分析已失效，请重新选择模型");
-  const FoundModels& found = probe->second.second;
+  const FoundModels& found = probe->second;
   const auto model = std::ranges::find(found.models, request.model_id, &FoundModel::id);
   if (model == found.models.end()) return fail("导入模型令牌无效");
   if (model->problem) return fail(*model->problem);

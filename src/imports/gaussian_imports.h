@@ -31,9 +31,11 @@ class GaussianImports {
   explicit GaussianImports(HoldGenerations hold_generations)
       : hold_generations_(std::move(hold_generations)) {}
 
-  // Both are remembered for ten minutes.
+  // Remembered for ten minutes.
   Uuid select(const Path& picked);
   Result<Path> selected(const Uuid& selection_id, std::string_view when_gone);
+  // What was found can be begun for as long as the program runs: the user may wait for a
+  // generation.
   Result<std::pair<Uuid, FoundModels>> probe(const Uuid& selection_id, const CancelToken& cancel);
 
   Result<BegunImport> begin(const BeginGaussianImportRequest& request);
@@ -61,15 +63,17 @@ class GaussianImports {
 
  private:
   struct Session;
-  template <class T>
-  using Remembered = std::map<Uuid, std::pair<std::chrono::steady_clock::time_point, T>>;
+  struct Selection {
+    std::chrono::steady_clock::time_point time;
+    Path picked;
+  };
 
   std::shared_ptr<Session> find(const Uuid& import_id);
 
   const HoldGenerations hold_generations_;
   std::mutex mutex_;  // over the members below
-  Remembered<Path> selections_;
-  Remembered<FoundModels> probes_;
+  std::map<Uuid, Selection> selections_;
+  std::map<Uuid, FoundModels> probes_;
   std::shared_ptr<Session> session_;
 };
 

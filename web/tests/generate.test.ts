@@ -122,9 +122,42 @@ test('captures are added to a model as it is now, however often it has changed',
 test('an addition that has failed is begun anew as an addition', () =>
   with_window({ scene: 'unconnected_addition' }, async (page) => {
     await page.getByRole('option', { name: 'Courtyard walk' }).click();
+    await page.getByRole('button', { name: 'New with more pictures' }).waitFor();
+    expect(await page.locator('li.done').allInnerTexts()).toHaveLength(3); // the cameras have found no place
     await page.getByRole('button', { name: 'New with more pictures' }).click();
     await page.getByRole('heading', { name: 'Add captures to Garden pavilion' }).waitFor();
     await page.getByRole('region', { name: 'Courtyard walk.mp4' }).waitFor();
+  }));
+
+test('who tries again finds all that was said before, and nothing that waits for something else', () =>
+  with_window({ scene: 'with_wishes' }, async (page) => {
+    await drop(page, 'harbour.mp4');
+    await page.getByRole('option', { name: 'Courtyard walk' }).click();
+    await page.getByRole('button', { name: 'New with more pictures' }).click();
+    await page.getByText('1.5 pictures per second').waitFor();
+    expect(await page.getByRole('radio', { name: 'High' }).isChecked()).toBe(true);
+    await take_picture(page, 'again');
+    await page.getByRole('button', { name: 'Generate' }).click();
+    await page.getByRole('button', { name: 'Stop' }).waitFor();
+    const request = await sent(page, 'start_gui_inputs');
+    expect(request).toMatchObject({
+      quality: 'high',
+      projectsRoot: '/media/ann/big',
+      gpuSelection: { localDeviceId: 'radeon-780m' },
+      generationPolicy: { autoRetryEnabled: false, frameSamplingFps: 1.5 },
+      inputs: { items: [{ imageMatchingStrategy: 'sequential', confirmedImageOrder: true, identity: 'identity of detail-photos' }] },
+    });
+    expect(request.inputs.items).toHaveLength(1);
+    await page.getByRole('button', { name: 'New model' }).click();
+    await page.getByRole('region', { name: 'harbour.mp4' }).waitFor();
+  }));
+
+test('how long it takes is told of the card that is chosen', () =>
+  with_window({ scene: 'two_cards' }, async (page) => {
+    await drop(page, 'courtyard-walk.mp4');
+    await page.getByLabel('Graphics card').selectOption('radeon-780m');
+    const asked = async () => (await sent(page, 'estimate_material_inputs')).gpuSelection.localDeviceId;
+    await expect.poll(asked).toBe('radeon-780m');
   }));
 
 test('why captures cannot be added to a model is told in the language of the user', () =>
@@ -214,6 +247,19 @@ test('a stopped generation goes on with the card that is shown', async () => {
     expect(await sent(page, 'get_gpu_settings')).toEqual({ refresh: true });
   });
 });
+
+test('another card is offered where it helps, and the time is that of the chosen one', () =>
+  with_window({ scene: 'out_of_memory' }, async (page) => {
+    await page.getByRole('option', { name: 'Courtyard walk' }).click();
+    const cards = page.getByLabel('Graphics card');
+    await expect.poll(() => cards.evaluate((select: any) => select.selectedOptions[0]?.text)).toBe('Other card…');
+    await cards.selectOption('radeon-780m');
+    const asked = async () => (await sent(page, 'estimate_project_runtime')).gpuSelection.localDeviceId;
+    await expect.poll(asked).toBe('radeon-780m');
+    await page.getByRole('button', { name: 'Continue' }).click();
+    await page.getByRole('button', { name: 'Stop' }).waitFor();
+    expect((await sent(page, 'resume_gui_task')).gpuSelection.localDeviceId).toBe('radeon-780m');
+  }));
 
 test('a generation that ended before it had a project is there, and can be deleted', () =>
   with_window({ scene: 'ended_early' }, async (page) => {

@@ -171,6 +171,10 @@ test('who tidies while an export reads the model is told to wait, and it is done
     await page.getByText('Normal').click();
     await page.getByText('Tidying when the export is done.').waitFor();
     expect(await splats(page)).toBe(all);
+    await page.getByRole('button', { name: 'More' }).click();
+    await page.getByRole('menuitem', { name: 'Add captures…' }).click();
+    await page.getByRole('alert').getByText('A model is being exported').waitFor();
+    await take_picture(page, 'refusal');
     await refuse(null);
     await page.getByText('floating splats removed').waitFor();
   }));

@@ -20,6 +20,14 @@ test('a capture becomes a model with one click, whatever waits in the draft', ()
     expect(await page.locator('main section', { hasText: 'Teapot' }).count()).toBe(0);
   }));
 
+test('who wants to choose the card each time is asked for phone captures, too', () =>
+  with_window({ scene: 'phone_and_two_cards' }, async (page) => {
+    await phone(page);
+    await page.getByRole('button', { name: 'Make model' }).first().click();
+    await page.getByLabel('Graphics card').waitFor();
+    expect(await sent(page, 'start_gui_inputs')).toBeUndefined();
+  }));
+
 test('why a capture does not become a model is told where it waits', () =>
   with_window({ scene: 'phone_during_import' }, async (page) => {
     await phone(page);

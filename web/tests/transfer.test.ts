@@ -190,6 +190,22 @@ test('each model of a folder is opened, or says why not', () =>
     await page.getByRole('option', { name: /old-mill.*20,000/ }).waitFor();
   }));
 
+test('where models are opened a dropped folder is looked through for them', () =>
+  with_window({}, async (page) => {
+    await page.getByRole('button', { name: 'Open a model' }).click();
+    await drop(page, 'my-models');
+    await page.getByRole('button', { name: 'Open all 3' }).waitFor();
+    await page.getByRole('button', { name: 'Remove broken' }).click();
+    await page.getByRole('button', { name: 'Open all 2' }).waitFor();
+  }));
+
+test('what is no file here is not taken without a word', () =>
+  with_window({}, async (page) => {
+    const detail = { paths: [], models: [], pathsAsModels: [], others: true };
+    await page.evaluate((detail) => dispatchEvent(new CustomEvent('files-dropped', { detail })), detail);
+    await page.getByRole('alert').getByText('no file on this computer').waitFor();
+  }));
+
 test('models that wait to be opened are still there when another was added', () =>
   with_window({}, async (page) => {
     await page.getByRole('button', { name: 'Open a model' }).click();

@@ -79,6 +79,15 @@ test('the keyboard goes on where something has opened, and back when it is close
     }
   }));
 
+test('why nothing can be deleted while a model is made is said', () =>
+  with_window({ scene: 'running' }, async (page) => {
+    await page.getByRole('option', { name: 'Blue vase' }).press('Delete');
+    await page.getByRole('dialog', { name: 'Nothing can be deleted now' }).waitFor();
+    await take_picture(page, 'no-deletion');
+    await page.getByRole('button', { name: 'Show Courtyard walk' }).click();
+    await page.getByRole('button', { name: 'Stop' }).waitFor();
+  }));
+
 test('what somebody else starts appears in the list', () =>
   with_window({}, async (page) => {
     await page.evaluate(() => {

@@ -88,8 +88,11 @@ export async function barriers(page: Page): Promise<string[]> {
 // selections for an import.
 export function drop(page: Page, ...names: string[]) {
   const is_model = (name: string) => /(\.(ply|sog|spz|splat|ksplat)|^meta\.json)$/i.test(name);
+  const captures = names.filter((name) => !is_model(name));
   const detail: FilesDropped = {
-    paths: names.filter((name) => !is_model(name)).map((name) => `/home/ann/${name}`),
+    paths: captures.map((name) => `/home/ann/${name}`),
+    pathsAsModels: captures.map((displayName) => ({ selectionId: displayName, displayName })),
+    others: false,
     models: names.filter(is_model).map((displayName) => ({ selectionId: '00000000-0000-4000-8000-000000000001', displayName })),
   };
   return page.evaluate((detail) => dispatchEvent(new CustomEvent('files-dropped', { detail })), detail);

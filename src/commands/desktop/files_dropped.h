@@ -10,6 +10,8 @@ namespace torvane::commands {
 struct FilesDropped {
   std::vector<Path> paths;
   std::vector<ImportSelection> models;
+  std::vector<ImportSelection> paths_as_models;  // each path again: a folder may hold models
+  bool others = false;                           // there was also what is no file here
   static const json::Type& json();
 };
 
@@ -23,6 +25,6 @@ struct FilesDragged {
 
 inline constexpr Event<FilesDragged> kFilesDragged{"files-dragged"};
 
-FilesDropped sort_dropped_files(Services& services, std::vector<Path> paths);
+FilesDropped sort_dropped_files(Services& services, std::vector<Path> paths, bool others);
 
 }  // namespace torvane::commands

@@ -14,7 +14,8 @@ std::string shown_name(const Path& path, std::string_view otherwise) {
 
 }  // namespace
 
-JSON_RECORD(SelectImportSource, required("kind", &SelectImportSource::kind));
+JSON_RECORD(SelectImportSource, required("kind", &SelectImportSource::kind),
+            optional("title", &SelectImportSource::title));
 JSON_RECORD(ImportSelection, required("selectionId", &ImportSelection::selection_id),
             required("displayName", &ImportSelection::display_name));
 JSON_RECORD(ProbeImport, required("selectionId", &ProbeImport::selection_id));
@@ -53,10 +54,11 @@ ImportSelection remember_import_source(Services& services, const Path& path) {
 
 Result<std::optional<ImportSelection>> select_gaussian_import_source(
     Services& services, const SelectImportSource& request) {
-  PathQuestion question{.kind = PathKind::kFolder};
-  if (request.kind == GaussianImportSelectionKind::kFile)
-    question = {.kind = PathKind::kFile,
-                .types = {{"Gaussian Splat", {"ply", "sog", "spz", "splat", "ksplat", "json"}}}};
+  PathQuestion question{.kind = PathKind::kFolder, .title = request.title};
+  if (request.kind == GaussianImportSelectionKind::kFile) {
+    question.kind = PathKind::kFile;
+    question.types = {{"Gaussian Splat", {"ply", "sog", "spz", "splat", "ksplat", "json"}}};
+  }
   const std::vector<Path> chosen = TRY(services.desktop.choose_paths(question));
   if (chosen.empty()) return std::nullopt;
   return remember_import_source(services, chosen[0]);

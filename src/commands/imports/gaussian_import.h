@@ -14,6 +14,7 @@ ENUM_NAMES(GaussianImportSelectionKind, "file", "folder");
 
 struct SelectImportSource {
   GaussianImportSelectionKind kind = GaussianImportSelectionKind::kFile;
+  std::optional<std::string> title;  // of the dialog
   static const json::Type& json();
 };
 struct ImportSelection {

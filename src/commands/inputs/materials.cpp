@@ -47,6 +47,7 @@ JSON_RECORD(MaterialsQuestion, required("inputs", &MaterialsQuestion::inputs),
             required("quality", &MaterialsQuestion::quality),
             optional("generationPolicy", &MaterialsQuestion::generation_policy),
             optional("sourceImageCount", &MaterialsQuestion::source_image_count),
+            optional("gpuSelection", &MaterialsQuestion::gpu_selection),
             defaulted("isAdded", &MaterialsQuestion::is_added));
 JSON_RECORD(MaterialsInspection, required("materials", &MaterialsInspection::materials),
             nullable("colmap", &MaterialsInspection::colmap),
@@ -85,9 +86,9 @@ Result<std::optional<pipeline::RuntimeEstimate>> estimate_material_inputs(
     usable.push_back(material);
     analyses.push_back(*std::move(analysis));
   }
-  return pipeline::estimate_materials_generation_time(usable, analyses, question.quality,
-                                                      TRY(training_card(services)),
-                                                      question.source_image_count.value_or(0));
+  return pipeline::estimate_materials_generation_time(
+      usable, analyses, question.quality, TRY(training_card(services, question.gpu_selection)),
+      question.source_image_count.value_or(0));
 }
 
 Result<bool> detect_material_gps(Services&, const MaterialGpsQuestion& question) {

@@ -13,6 +13,7 @@ struct MaterialsQuestion {
   std::optional<presets::GenerationPolicy> generation_policy;
   // Of the finished project that the captures are added to: they take their time, too.
   std::optional<uint64_t> source_image_count;
+  std::optional<process::GpuSelection> gpu_selection;  // for the time that it takes
   bool is_added = false;  // to a finished project, which raises other questions
   static const json::Type& json();
 };
@@ -28,7 +29,7 @@ struct MaterialsInspection {
 Result<MaterialsInspection> inspect_material_inputs(Services& services,
                                                     const MaterialsQuestion& question);
 
-// Nothing when no capture can be used. Counts with the card that the user trains on.
+// Nothing when no capture can be used. Without a chosen card it counts with the usual one.
 Result<std::optional<pipeline::RuntimeEstimate>> estimate_material_inputs(
     Services& services, const MaterialsQuestion& question);
 

@@ -52,8 +52,10 @@ Result<GpuSettings> set_gpu_settings(Services& services, const SetGpuSettings& r
   return describe(TRY(project::update_app_settings(choose)).hardware, cards);
 }
 
-Result<process::TrainerGpuDevice> training_card(const Services& services) {
+Result<process::TrainerGpuDevice> training_card(
+    const Services& services, const std::optional<process::GpuSelection>& chosen) {
   const auto cards = TRY(engines::detect_gpu_adapters(services.engines, false, services.closing));
+  if (const auto* card = engines::find_selected_gpu(chosen, cards)) return *card;
   return project::default_card(TRY(project::load_app_settings()).hardware, cards);
 }
 

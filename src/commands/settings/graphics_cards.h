@@ -27,7 +27,8 @@ struct SetGpuSettings {
 Result<GpuSettings> get_gpu_settings(Services& services, const GetGpuSettings& request);
 Result<GpuSettings> set_gpu_settings(Services& services, const SetGpuSettings& request);
 
-// The one that trains unless the user says otherwise: the remembered card, else the best.
-Result<process::TrainerGpuDevice> training_card(const Services& services);
+// The chosen one; while that is none or gone the remembered card, else the best.
+Result<process::TrainerGpuDevice> training_card(
+    const Services& services, const std::optional<process::GpuSelection>& chosen = {});
 
 }  // namespace torvane::commands

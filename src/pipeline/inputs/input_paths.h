@@ -13,7 +13,8 @@ Result<ProjectInputType> classify_dropped_input(const Path& path);
 // One material for each folder and each video, in their order, then one for all single pictures
 // together. COLMAP data is refused as kColmapDisabled, other files as an unsupported path.
 Result<std::vector<MaterialInput>> classify_input_paths(const std::vector<Path>& paths);
-// The same for the desktop program, which refuses more beforehand: screen_material_paths().
+// The same for the desktop program, which refuses more beforehand: screen_material_paths(). Single
+// pictures that are gone are left out, as long as there is anything else.
 Result<std::vector<MaterialInput>> classify_material_paths(const std::vector<Path>& paths);
 
 // The paths as the user knows them: a folder is one of them, not its pictures.

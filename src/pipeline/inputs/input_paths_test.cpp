@@ -94,6 +94,13 @@ TEST_F(InputPaths, BecomeMaterials) {
             "不支持的文件路径：" + (folder / "notes.txt").native());
   EXPECT_EQ(classify_input_paths({add("images.bin")}).error().text(), kColmap);
   EXPECT_TRUE(classify_input_paths({"missing"}).error().is_not_found());
+
+  const Path gone = folder / "gone.jpg";
+  EXPECT_THAT(told(*classify_material_paths({gone, folder / "img9.png", folder / "img10.jpg"})),
+              ElementsAre("pictures img9.png img10.jpg"));
+  EXPECT_TRUE(classify_material_paths({gone}).error().is_not_found());
+  EXPECT_TRUE(
+      classify_material_paths({folder / "img9.png", folder / "gone.mp4"}).error().is_not_found());
 }
 
 TEST_F(InputPaths, OneDroppedPath) {

@@ -13,7 +13,7 @@ export class Capture {
   has_gps = $state(false);
   failure = $state.raw<Failure | null>(null);
   raised = $state.raw<CaptureQuestion[]>([]);
-  answers = $state.raw<CaptureAnswer>({});
+  answers: CaptureAnswer = $state.raw({});
   item: MaterialInput | null = null;
   // Of the latest look; older ones are no longer of interest.
   looks = 0;
@@ -22,8 +22,10 @@ export class Capture {
     paths: string[],
     readonly is_loose: boolean,
     readonly draft: Draft,
+    answers: CaptureAnswer = {},
   ) {
     this.paths = paths;
+    this.answers = answers;
   }
 
   get name() {
@@ -44,7 +46,7 @@ export class Capture {
   }
 
   as_input(): MaterialInput {
-    const few = this.draft.source_id !== null || this.answers.confirmedSmallImages === true;
+    const few = !!this.draft.source_id || this.answers.confirmedSmallImages === true;
     const { identity = null, projectionDetection } = this.found ?? {};
     const projection = projectionDetection?.confirmedErp ? 'equirectangular' : 'perspective';
     return { ...this.item!, projection, ...this.answers, confirmedSmallImages: few, identity };

@@ -1,7 +1,7 @@
 // The model that the user is about to delete. The question is asked wherever it was started.
 import { delete_project, delete_shared_task } from '../program/commands';
 import { failure_of, type Failure } from '../program/failures';
-import { read_library, running_entry, type Entry } from './library.svelte';
+import { read_library, type Entry } from './library.svelte';
 import { forget_model } from './pictures.svelte';
 import { show, view } from './view.svelte';
 
@@ -11,13 +11,7 @@ export const deletion = $state({
   failure: null as Failure | null,
 });
 
-// While a model is being made nothing can be deleted.
-export function can_be_deleted() {
-  return !running_entry();
-}
-
 export function ask_to_delete(entry: Entry) {
-  if (!can_be_deleted()) return;
   deletion.failure = null;
   deletion.entry = entry;
 }

@@ -18,13 +18,15 @@ import type {
   Quality,
   ReshootSourceInspection,
   RuntimeEstimate,
+  TaskRecord,
 } from '../program/records';
 import { failure_of, type Failure } from '../program/failures';
 import { has_extension } from '../program/shell';
 import { Capture } from './capture.svelte';
-import { follow_task, running_entry } from './library.svelte';
-import { card_for, look_at_machine } from './machine.svelte';
+import { find_entry, follow_task, library, running_entry } from './library.svelte';
+import { card_for, look_at_machine, machine } from './machine.svelte';
 import { still_asked } from './questions';
+import type { View } from './view.svelte';
 
 export const qualities: Quality[] = ['fast', 'balanced', 'high'];
 export const quality_names: Record<Quality, string> = { fast: '快速', balanced: '均衡', high: '高质量' };
@@ -52,7 +54,26 @@ export class Draft {
   #source_looks = 0;
   #knows_quality = false; // of the source; from then on the user chooses
 
-  constructor(readonly source_id: string | null = null) {}
+  constructor(readonly source_id?: string) {}
+
+  // All that was said when this task was asked for.
+  take_over(task: TaskRecord) {
+    const { inputs, reshootOptions } = task.request_parameters ?? {};
+    [this.quality, this.#knows_quality] = [task.quality, true];
+    this.card = task.gpu_selection ?? null;
+    this.frames_per_second = task.generation_policy?.frameSamplingFps ?? null;
+    this.retries = task.generation_policy?.autoRetryEnabled ?? true;
+    this.folder = task.projects_root === library.projectsRoot ? null : task.projects_root;
+    this.condition = reshootOptions?.condition ?? null;
+    const items = inputs?.mode === 'materials' ? inputs.items : [];
+    if (!items.length) return void this.add([task.input_path]);
+    for (const { source, cameraRelation, ...others } of items) {
+      const is_loose = 'paths' in source;
+      const answers = { ...others, cameraRelation: cameraRelation ?? undefined };
+      this.captures.push(new Capture(is_loose ? source.paths : [source.path], is_loose, this, answers));
+      void this.look_at(this.captures.at(-1)!);
+    }
+  }
 
   // None of these is a $derived: those end with the screen that was open when the draft was made.
   get usable() {
@@ -101,9 +122,9 @@ export class Draft {
     await Promise.all(looks);
   }
 
-  // Loose photos are one capture.
+  // Loose photos are one capture. Those that can't be used don't spoil others.
   #set_of(loose: string[]) {
-    let set = this.captures.find((capture) => capture.is_loose);
+    let set = this.captures.find(({ is_loose, failure, paths }) => is_loose && !(failure && paths.length > 1));
     if (!set) {
       this.captures.push(new Capture([], true, this));
       set = this.captures.at(-1)!;
@@ -123,6 +144,12 @@ export class Draft {
     this.failure = null;
     void this.look_at_source();
     for (const capture of this.captures) void this.look_at(capture);
+  }
+
+  choose_card(card: GpuSelection) {
+    this.card = card;
+    this.estimates = {};
+    void this.estimate();
   }
 
   choose_quality(quality: Quality) {
@@ -145,6 +172,8 @@ export class Draft {
       const item = afresh ? await this.#classify(capture) : capture.item!;
       const [found, questions] = await this.#inspect(capture, item);
       if (look !== capture.looks) return;
+      // Those that are gone are left out.
+      if ('paths' in item.source && item.source.paths.length < capture.paths.length) capture.paths = item.source.paths;
       [capture.item, capture.found, capture.raised, capture.failure] = [item, found, questions, null];
       capture.answers = still_asked(capture.answers, questions);
       void detect_material_gps({ item, identity: found.identity }).then(
@@ -168,7 +197,7 @@ export class Draft {
 
   async #inspect(capture: Capture, item: MaterialInput) {
     const inputs = { mode: 'materials' as const, items: [item] };
-    const request = { inputs, isAdded: this.source_id !== null, ...this.#choices(this.quality) };
+    const request = { inputs, isAdded: !!this.source_id, ...this.#choices(this.quality) };
     const { materials, errors, questions, titles } = await inspect_material_inputs(request);
     capture.title = titles[item.id] ?? null;
     const error = errors[item.id];
@@ -195,8 +224,10 @@ export class Draft {
     if (!this.usable.length || this.is_looking) return;
     const inputs = { mode: 'materials' as const, items: this.usable.map((capture) => capture.as_input()) };
     const of_source = this.source && { sourceImageCount: this.source.sourceImageCount };
+    const gpuSelection = card_for(this.card);
     for (const quality of qualities) {
-      const time = await estimate_material_inputs({ inputs, ...of_source, ...this.#choices(quality) }).catch(() => null);
+      const question = { inputs, gpuSelection, ...of_source, ...this.#choices(quality) };
+      const time = await estimate_material_inputs(question).catch(() => null);
       if (estimate !== this.#estimating) return;
       this.estimates[quality] = time;
     }
@@ -245,30 +276,39 @@ export class Draft {
   }
 }
 
-const drafts = new Map<string | null, Draft>();
+const drafts = new Map<string | undefined, Draft>();
 
-// One for a new model, and one for each project that captures are added to.
-export function draft_for(project: string | null): Draft {
-  const draft = drafts.get(project) ?? new Draft(project);
-  drafts.set(project, draft);
+// One for a new model, one for each project that captures are added to, and one for all that stands apart.
+export function draft_for({ addTo, apart }: Partial<View & { screen: 'new' }> = {}): Draft {
+  const key = apart ?? addTo;
+  const draft = drafts.get(key) ?? new Draft(addTo);
+  drafts.set(key, draft);
   return draft;
 }
 
 export function forget_draft(draft: Draft) {
-  drafts.delete(draft.source_id);
+  drafts.forEach((each, key) => each === draft && drafts.delete(key));
 }
 
-// Begins a model of these captures alone, and gives its task. When there is something to ask or to tell
-// first, it gives nothing, and they wait in the draft of the next new model.
-export async function make_model(paths: string[]): Promise<string | null> {
-  const waiting = draft_for(null);
-  const draft = waiting.captures.length ? new Draft() : waiting;
+// Gives where a task can be tried again with what it was made of, to which more can be added.
+export function try_again(task: TaskRecord): View {
+  const { task_id: apart, source_project_id: source } = task;
+  const purpose = { addTo: source && find_entry(source) ? source : undefined, apart };
+  const draft = draft_for(purpose);
+  if (draft.captures.length) draft.look_again();
+  else draft.take_over(task);
+  return { screen: 'new', ...purpose };
+}
+
+// Begins a model of these captures alone. Gives where it is made, or where there is something to ask or to
+// tell first.
+export async function make_model(paths: string[]): Promise<View> {
+  const apart = paths.join('\n');
+  const draft = draft_for({ apart });
   await Promise.all([draft.add(paths), look_at_machine()]);
-  const task = draft.is_ready && draft.usable.length === draft.captures.length && !running_entry() ? await draft.start() : null;
-  if (!task) {
-    const { failure } = draft;
-    void waiting.add(paths);
-    waiting.failure = failure;
-  } else if (draft === waiting) forget_draft(draft);
-  return task;
+  const is_clear = draft.is_ready && draft.usable.length === draft.captures.length && !machine.gpu?.asksForCard;
+  const task = is_clear && !running_entry() ? await draft.start() : null;
+  if (!task) return { screen: 'new', apart };
+  forget_draft(draft);
+  return { screen: 'project', id: task };
 }

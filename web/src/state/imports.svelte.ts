@@ -6,6 +6,7 @@ import type { ImportModel, ImportSelection } from '../program/records';
 import { Refusal } from '../program/call';
 import { failure_of, is_named, type Failure } from '../program/failures';
 import { read_library, running_entry } from './library.svelte';
+import { t } from './preferences.svelte';
 import { show, view } from './view.svelte';
 
 export class Import {
@@ -61,11 +62,21 @@ export const imports = $state({
 export async function choose_models(kind: 'file' | 'folder') {
   imports.failure = null;
   try {
-    const selection = await select_gaussian_import_source({ kind });
+    const title = kind === 'file' ? t('选择模型文件') : t('选择包含模型的文件夹');
+    const selection = await select_gaussian_import_source({ kind, title });
     if (selection) await look_into([selection]);
   } catch (refusal) {
     imports.failure = failure_of(refusal);
   }
+}
+
+// Where models are opened, a folder is meant as the models in it.
+export async function holds_models({ selectionId }: ImportSelection): Promise<boolean> {
+  return probe_gaussian_import({ selectionId }).then(() => true, () => false);
+}
+
+export function remove(one: Import) {
+  imports.all = imports.all.filter((each) => each !== one);
 }
 
 // What the user has picked or dropped. A single model is opened without another question.

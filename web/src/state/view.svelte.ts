@@ -1,8 +1,9 @@
 // Which of the screens stands at the right of the list.
 
 export type View =
-  // `addTo` is the finished project that gets more captures; without it a new model is made.
-  | { screen: 'new'; addTo?: string }
+  // `addTo` is the finished project that gets more captures; without it a new model is made. `apart` names
+  // captures that don't join those which wait there: of a task that is tried again, or from a phone.
+  | { screen: 'new'; addTo?: string; apart?: string }
   // A model, or a generation that hasn't become one. `id` is the project's, or the task's.
   | { screen: 'project'; id: string }
   | { screen: 'import' }

@@ -96,11 +96,32 @@ export const scenes: Record<string, () => void> = {
   },
   starting: () => walk('running', { stage: 'created', progress: 0, recent_events: [] }),
   stopping: () => walk('running', { status: 'cancelling', stage: 'matching', progress: 40 }),
-  out_of_memory: () => failed({ classification: 'brush_out_of_memory' }),
+  out_of_memory() {
+    scenes.two_cards!();
+    failed({ classification: 'brush_out_of_memory' });
+  },
   too_few_fit: () => failed({ classification: 'mapper_source', failed_stage: 'reconstructing', engine: 'colmap' }),
   unconnected_addition() {
     failed({ classification: 'mapper_source', failed_stage: 'reconstructing', engine: 'colmap' });
     Object.assign(world.tasks[0]!, { task_kind: 'reshoot', source_project_id: id(0) });
+    // The cameras have places, but not in the model that they were to join.
+    const tell = answers.get_project_task_detail!;
+    answers.get_project_task_detail = async (...asked) => ({ ...((await tell(...asked)) as object), stage: 'trainingSplats' });
+  },
+  // Somebody has said a lot before it failed.
+  with_wishes() {
+    scenes.two_cards!();
+    failed({ classification: 'mapper_source', failed_stage: 'reconstructing', engine: 'colmap' });
+    const source = { kind: 'imageFolder', path: '/home/ann/Pictures/detail-photos' };
+    const answers = { projection: 'perspective', imageMatchingStrategy: 'sequential', confirmedImageOrder: true };
+    const policy = { version: 7, autoRetryEnabled: false, frameSamplingRatio: null, frameSamplingFps: 1.5 };
+    Object.assign(world.tasks[0]!, {
+      quality: 'high',
+      projects_root: '/media/ann/big',
+      gpu_selection: { localDeviceId: 'radeon-780m', deviceKind: 'integratedGpu', selectionConfidence: 'uniqueModel' },
+      generation_policy: policy,
+      request_parameters: { inputs: { mode: 'materials', items: [{ id: 'a', source, identity: 'old', ...answers }] } },
+    });
   },
   disk_full: () => failed({ code: 'IO_ERROR', message: '文件读写失败：No space left on device', failure_id: null }),
   // The card on which it has trained is the slower one of two, or was taken out.
@@ -156,6 +177,10 @@ export const scenes: Record<string, () => void> = {
   phone() {
     send_captures();
     phone_link.running = true;
+  },
+  phone_and_two_cards() {
+    scenes.phone!();
+    scenes.two_cards!();
   },
   phone_during_import() {
     scenes.phone!();
