@@ -45,7 +45,7 @@ export interface Made {
 export async function copy_original({ project }: Work): Promise<Made | null> {
   const { finalPly, fileSize } = project;
   const types = [{ name: 'PLY', extensions: ['ply'] }];
-  const [path] = await choose_paths({ kind: 'newFile', suggestedName: `${name_of(project)}.ply`, types });
+  const [path] = await choose_paths({ kind: 'newFile', title: t('原始 PLY'), suggestedName: `${name_of(project)}.ply`, types });
   if (!path) return null;
   await export_ply({ sourcePath: finalPly!, destinationPath: path });
   return { path, fileSize };
