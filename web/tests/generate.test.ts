@@ -160,6 +160,19 @@ test('how long it takes is told of the card that is chosen', () =>
     await expect.poll(asked).toBe('radeon-780m');
   }));
 
+test('who has to choose another card is led to where the cards are', () =>
+  with_window({ scene: 'card_taken_out' }, async (page) => {
+    await drop(page, 'courtyard-walk.mp4');
+    await page.getByRole('button', { name: 'Generate' }).click();
+    await page.getByRole('button', { name: 'Other card…' }).click();
+    await expect.poll(() => page.evaluate(() => (document.activeElement as any)?.name)).toBe('card');
+    await page.getByLabel('Graphics card', { exact: true }).selectOption('radeon-780m');
+    await take_picture(page, 'other-card');
+    await page.getByRole('button', { name: 'Generate' }).click();
+    await page.getByRole('button', { name: 'Stop' }).waitFor();
+    expect((await sent(page, 'start_gui_inputs')).gpuSelection.localDeviceId).toBe('radeon-780m');
+  }));
+
 test('why captures cannot be added to a model is told in the language of the user', () =>
   with_window({ scene: 'moved_captures' }, async (page) => {
     await page.getByRole('option', { name: 'Garden pavilion' }).click();

@@ -147,6 +147,7 @@ export class Draft {
   }
 
   choose_card(card: GpuSelection) {
+    this.failure = null;
     this.card = card;
     this.estimates = {};
     void this.estimate();

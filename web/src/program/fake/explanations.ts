@@ -17,6 +17,11 @@ const known: Record<string, Words> = {
     ],
     actions: ['continue', 'otherCard', 'showLog'],
   },
+  GPU_SELECTION_UNAVAILABLE: {
+    zh: ['所选的显卡不可用。', '请选择另一块显卡。'],
+    en: ["The chosen graphics card isn't available.", 'Choose another one.'],
+    actions: ['otherCard'],
+  },
   mapper_source: {
     zh: ['能连接在一起的图片太少。', '请在光线充足时绕着场景慢慢走，让每张图片都包含前一张的大部分内容。'],
     en: [

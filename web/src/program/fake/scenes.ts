@@ -249,6 +249,16 @@ export const scenes: Record<string, () => void> = {
       return answer;
     };
   },
+  // Nobody has asked for a card each time, and the usual one was just taken out.
+  card_taken_out() {
+    scenes.two_cards!();
+    world.gpu.asksForCard = false;
+    const start = answers.start_gui_inputs!;
+    answers.start_gui_inputs = () => {
+      answers.start_gui_inputs = start;
+      throw { code: 'GPU_SELECTION_UNAVAILABLE', message: 'GPU_SELECTION_UNAVAILABLE', task_id: null, run_id: null };
+    };
+  },
   changed_files() {
     const start = answers.start_gui_inputs!;
     answers.start_gui_inputs = () => {
