@@ -31,8 +31,20 @@ const screens: [string, string, ((page: Page) => Promise<unknown>)?][] = [
     await page.locator('.tiers').waitFor();
   }],
   ['new-long-names', 'long_names', (page) => drop(page, `${'courtyard-'.repeat(19)}walk.mp4`)],
+  ['new-addition', '', async (page) => {
+    await open('Garden pavilion')(page);
+    await page.getByRole('button', { name: 'More' }).click();
+    await page.getByRole('menuitem', { name: 'Add captures' }).click();
+    await captures(page);
+  }],
+  ['import', 'running', (page) => drop(page, 'old-mill.ply', 'old-mill.spz')],
   ['starting', 'starting', open('Courtyard walk')],
   ['running', 'running', open('Courtyard walk')],
+  ['running-log', 'running', async (page) => {
+    await open('Courtyard walk')(page);
+    await page.getByText('Activity').click();
+    await page.getByText('Log').click();
+  }],
   ['running-long-names', 'long_names', open('WWW')],
   ['stopping', 'stopping', open('Courtyard walk')],
   ['not-begun', 'not_begun', open('Courtyard walk')],
@@ -48,6 +60,15 @@ const screens: [string, string, ((page: Page) => Promise<unknown>)?][] = [
   ['model-select', '', with_tool(2)],
   ['model-crop', '', with_tool(3)],
   ['model-place', '', with_tool(4)],
+  ['model-share', '', async (page) => {
+    await with_tool(0)(page);
+    await page.getByRole('button', { name: 'Share' }).click();
+  }],
+  ['model-film', '', async (page) => {
+    await with_tool(0)(page);
+    await page.getByRole('button', { name: 'Share' }).click();
+    await page.getByRole('button', { name: 'Video' }).click();
+  }],
   ['model-edits-damaged', 'damaged_edits', open('Garden pavilion')],
   ['phone-off', '', footer(0)],
   ['phone', 'phone', footer(0)],

@@ -46,9 +46,10 @@ test('the list is searched and walked through by keyboard, and a model goes to t
     await page.keyboard.press('Escape');
     await page.getByRole('dialog').waitFor({ state: 'detached' });
     expect(await sent(page, 'delete_project')).toBeUndefined();
-    await rows.nth(1).press('Delete');
+    await rows.nth(2).press('Delete');
     await page.getByRole('button', { name: 'Delete', exact: true }).click();
     await expect.poll(() => rows.count()).toBe(4);
+    await expect.poll(() => rows.nth(2).evaluate((row) => row === document.activeElement)).toBe(true);
 
     await page.keyboard.press('F9');
     await page.getByText('Garden pavilion').waitFor({ state: 'detached' });

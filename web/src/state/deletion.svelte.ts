@@ -1,4 +1,5 @@
 // The model that the user is about to delete. The question is asked wherever it was started.
+import { tick } from 'svelte';
 import { delete_project, delete_shared_task } from '../program/commands';
 import { failure_of, type Failure } from '../program/failures';
 import { read_library, type Entry } from './library.svelte';
@@ -11,7 +12,11 @@ export const deletion = $state({
   failure: null as Failure | null,
 });
 
-export function ask_to_delete(entry: Entry) {
+// Who deletes in the list goes on there.
+let next: HTMLElement | undefined;
+
+export function ask_to_delete(entry: Entry, next_row?: HTMLElement) {
+  next = next_row;
   deletion.failure = null;
   deletion.entry = entry;
 }
@@ -28,6 +33,8 @@ export async function delete_it() {
     if (view.now.screen === 'project' && entry.is_called(view.now.id)) show({ screen: 'new' });
     void forget_model(id);
     await read_library();
+    await tick();
+    next?.focus();
   } catch (refusal) {
     [deletion.entry, deletion.failure] = [entry, failure_of(refusal)]; // asked again, if it was put away meanwhile
   }
