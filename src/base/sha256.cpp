@@ -28,7 +28,8 @@ void Sha256::add(std::string_view bytes) {
   EVP_DigestUpdate(state_->context, bytes.data(), bytes.size());
 }
 
-Result<> Sha256::add_file(const Path& path, const CancelToken& cancel) {
+Result<> Sha256::add_file(const Path& path, const CancelToken& cancel,
+                          const std::function<void(size_t)>& was_read) {
   const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "rbe"),
                                                              std::fclose);
   if (!file) return fail(Error::io(errno, path));
@@ -39,6 +40,7 @@ Result<> Sha256::add_file(const Path& path, const CancelToken& cancel) {
     TRY(cancel.check());
     const size_t read = std::fread(block.data(), 1, block.size(), file.get());
     add({block.data(), read});
+    if (was_read) was_read(read);
     if (read == block.size()) continue;
     if (std::ferror(file.get())) return fail(Error::io(errno, path));
     return {};
@@ -63,9 +65,10 @@ std::string sha256_text(std::string_view bytes) {
   return digest.hex();
 }
 
-Result<std::string> sha256_file(const Path& path, const CancelToken& cancel) {
+Result<std::string> sha256_file(const Path& path, const CancelToken& cancel,
+                                const std::function<void(size_t)>& was_read) {
   Sha256 digest;
-  TRY(digest.add_file(path, cancel));
+  TRY(digest.add_file(path, cancel, was_read));
   return digest.hex();
 }
 

@@ -1,6 +1,7 @@
 // SHA-256 as 64 lower-case hexadecimal digits, the form of every identity in the system.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -29,9 +30,10 @@ class Sha256 {
     add_number<uint64_t>(text.size());
     add(text);
   }
-  // Reads in pieces of 64 KiB and looks at the token before each. A missing file is reported before
-  // a cancel.
-  Result<> add_file(const Path& path, const CancelToken& cancel = {});
+  // Reads in pieces of 64 KiB, looks at the token before each and tells how long it was. A missing
+  // file is reported before a cancel.
+  Result<> add_file(const Path& path, const CancelToken& cancel = {},
+                    const std::function<void(size_t)>& was_read = {});
   // Ends the digest; call it once.
   std::string hex();
 
@@ -43,6 +45,7 @@ class Sha256 {
 // In letters of either case.
 bool is_sha256(std::string_view text);
 std::string sha256_text(std::string_view bytes);
-Result<std::string> sha256_file(const Path& path, const CancelToken& cancel = {});
+Result<std::string> sha256_file(const Path& path, const CancelToken& cancel = {},
+                                const std::function<void(size_t)>& was_read = {});
 
 }  // namespace torvane

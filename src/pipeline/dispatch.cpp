@@ -89,7 +89,8 @@ Result<bool> finish_earlier_work(Run& run, PreparationLog& log) {
   TRY(clear_discarded_work(run, log));
   TRY(finish_joint_bridge(run));
   TRY(recover_working_database(run, log));
-  if (TRY(validate_generation_artifacts(run.paths, run.state, run.attempt_id, run.cancel())))
+  if (TRY(validate_generation_artifacts(run.paths, run.state, run.attempt_id, run.cancel(),
+                                        run.digests)))
     TRY(save_pipeline_state(run.paths, run.state));
   TRY(clear_discarded_work(run, log));
   return false;

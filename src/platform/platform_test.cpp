@@ -9,6 +9,10 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <fstream>
+
+#include "base/sha256.h"
+#include "platform/file_digest.h"
 #include "platform/file_lock.h"
 #include "platform/files.h"
 #include "platform/never_anew.h"
@@ -96,6 +100,30 @@ TEST_F(Files, SecondNamesAndCopies) {
   EXPECT_TRUE(link_status(folder / "d")->is_regular());
   EXPECT_FALSE(copy_new(folder, folder / "e"));
   EXPECT_FALSE(path_exists(folder / "e"));
+}
+
+TEST_F(Files, AreReadOnceForTheirDigestWhateverNamesTheyHave) {
+  const Path file = write("a", "a photo"), other_name = folder / "b";
+  ASSERT_TRUE(link_or_copy_new(file, other_name));
+  const FileDigests digests;
+  size_t read = 0;
+  const auto digest = [&](const Path& path) {
+    return digests.of(path, {}, [&](size_t bytes) { read += bytes; }).value();
+  };
+  EXPECT_EQ(digest(file), sha256_text("a photo"));
+  const CancelToken cancelled;
+  cancelled.cancel();
+  EXPECT_EQ(digests.of(other_name, cancelled), sha256_text("a photo"));
+  EXPECT_EQ(read, 7u);
+
+  ASSERT_TRUE(remove_file(file));
+  write("a", "another");
+  EXPECT_TRUE(digests.of(file, cancelled).error().is_cancelled());
+  EXPECT_EQ(digest(file), sha256_text("another"));
+  std::ofstream(file, std::ios::app) << "!";
+  EXPECT_EQ(digest(file), sha256_text("another!"));
+  EXPECT_EQ(digest(other_name), sha256_text("a photo"));
+  EXPECT_EQ(read, 7u + 7u + 8u);
 }
 
 TEST_F(Files, ReadingHasLimits) {

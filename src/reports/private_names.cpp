@@ -33,8 +33,11 @@ std::vector<Path> captured_files(const tasks::TaskRecord& task) {
   if (task.project_id && task.project_path) {
     const auto state = pipeline::load_pipeline_state(
         project::build_project_paths(*task.project_id, *task.project_path));
-    if (state && state->inputs)
+    if (state && state->inputs) {
       for (const pipeline::SourceCheckpoint& source : state->inputs->sources) add(source.originals);
+      for (const pipeline::CaptureRecord& taken : state->inputs->captures)
+        for (const pipeline::CapturedFile& file : taken.files) files.push_back(file.path);
+    }
   }
   return files;
 }

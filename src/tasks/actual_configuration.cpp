@@ -33,8 +33,8 @@ bool was_retried(const Value& state) {
 Value short_inputs(const Value& state) {
   Value inputs = copy(state, "/inputs");
   if (!inputs.object()) return inputs;
-  for (const char* name :
-       {"recoverySources", "temporaryPngFocalRecords", "temporaryPngFocalPendingRecords"})
+  for (const char* name : {"recoverySources", "temporaryPngFocalRecords",
+                           "temporaryPngFocalPendingRecords", "captures"})
     inputs.erase(name);
   Value* sources = inputs.find("sources");
   if (!sources || !sources->array()) return inputs;

@@ -85,7 +85,8 @@ Result<bool> write_panorama(const Picture& panorama, const std::string& name,
 }  // namespace
 
 Result<PanoramaCheckpoint> plan_panorama_images(const ImageSequence& photos, Quality tier,
-                                                const CancelToken& cancel) {
+                                                const CancelToken& cancel,
+                                                const platform::FileDigests& digests) {
   if (!photos.projection.supported_erp) return unsupported();
   const auto& [images, info, projection] = photos;
   PanoramaCheckpoint plan = plan_panorama_sizes(info.width, tier);
@@ -101,7 +102,7 @@ Result<PanoramaCheckpoint> plan_panorama_images(const ImageSequence& photos, Qua
     if (turned(image.stored_size, orientation) != image.display_size()) return unsupported();
     const std::string name = image.path.filename();
     if (!is_utf8(name)) return unsupported();
-    const std::string sha256 = TRY(sha256_file(image.path, cancel));
+    const std::string sha256 = TRY(digests.of(image.path, cancel));
     all.add_text(name);
     all.add(sha256);
     all.add_number(orientation);

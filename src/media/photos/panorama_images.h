@@ -5,14 +5,16 @@
 #include "media/photos/image_sequence.h"
 #include "media/photos/panorama_records.h"
 #include "media/working_images.h"
+#include "platform/file_digest.h"
 #include "process/run_context.h"
 
 namespace torvane::media {
 
 // Which photo becomes which working image, and in which size. Reads only headers, and each file
-// once for its digest.
+// whose digest isn't known.
 Result<PanoramaCheckpoint> plan_panorama_images(const ImageSequence& photos, Quality tier,
-                                                const CancelToken& cancel);
+                                                const CancelToken& cancel,
+                                                const platform::FileDigests& digests = {});
 
 struct PreparedPanoramas {
   ImageSequenceInfo source;

@@ -1,6 +1,5 @@
 #include "media/video/panorama_video.h"
 
-#include "base/sha256.h"
 #include "base/text.h"
 #include "json/file.h"
 #include "media/panorama_sizes.h"
@@ -10,10 +9,11 @@
 namespace torvane::media {
 
 Result<PanoramaCheckpoint> plan_panorama_video(const Path& video, uint32_t width, Quality tier,
-                                               const CancelToken& cancel) {
+                                               const CancelToken& cancel,
+                                               const platform::FileDigests& digests) {
   PanoramaCheckpoint plan = plan_panorama_sizes(width, tier);
   TRY(check_panorama_plan(plan, 1));
-  plan.source_sha256 = TRY(sha256_file(video, cancel));
+  plan.source_sha256 = TRY(digests.of(video, cancel));
   return plan;
 }
 

@@ -5,12 +5,14 @@
 #include "base/cancel_token.h"
 #include "media/frame_plan.h"
 #include "media/photos/panorama_records.h"
+#include "platform/file_digest.h"
 
 namespace torvane::media {
 
-// `width` is that of the video as it is shown. Reads the video once, for its digest.
+// `width` is that of the video as it is shown. Reads the video for its digest unless that is known.
 Result<PanoramaCheckpoint> plan_panorama_video(const Path& video, uint32_t width, Quality tier,
-                                               const CancelToken& cancel);
+                                               const CancelToken& cancel,
+                                               const platform::FileDigests& digests = {});
 
 // What is remembered of the frames that were taken, also from ordinary videos. `names` are those of
 // their working images, in the same order; `frame_times` is the file that was left beside the

@@ -24,7 +24,7 @@ std::optional<std::string> known_digest(const ArtifactManifest* earlier, const A
 
 Result<ArtifactFile> fingerprint_artifact_file(const Path& project_folder, const Path& file,
                                                const CancelToken& cancel,
-                                               const ArtifactManifest* earlier) {
+                                               const KnownDigests& known) {
   TRY(cancel.check());
   const platform::FileStatus status = TRY(platform::link_status(file));
   if (!status.is_regular()) return fail(Error::unsupported_path(file));
@@ -34,18 +34,27 @@ Result<ArtifactFile> fingerprint_artifact_file(const Path& project_folder, const
       .file_size = status.size};
   if (const auto since_1970 = status.modified.time_since_epoch().count(); since_1970 >= 0)
     result.modified_nanos = since_1970;
-  result.sha256 = known_digest(earlier, result);
-  if (!result.sha256) result.sha256 = TRY(sha256_file(file, cancel));
+  result.sha256 = known_digest(known.earlier, result);
+  if (result.sha256) {
+    known.read.remember(status, *result.sha256);
+    return result;
+  }
+  auto digest = known.read.of(file, known.reading.value_or(cancel));
+  if (digest) {
+    result.sha256 = *std::move(digest);
+  } else if (!known.reading || !digest.error().is_cancelled()) {
+    return fail(digest.error());
+  }
   return result;
 }
 
 Result<std::vector<ArtifactFile>> fingerprint_artifact_files(const Path& project_folder,
                                                              const std::vector<Path>& files,
                                                              const CancelToken& cancel,
-                                                             const ArtifactManifest* earlier) {
+                                                             const KnownDigests& known) {
   std::vector<ArtifactFile> fingerprints(files.size());
   TRY(parallel_for(files.size(), cancel, [&](size_t i) -> Result<> {
-    fingerprints[i] = TRY(fingerprint_artifact_file(project_folder, files[i], cancel, earlier));
+    fingerprints[i] = TRY(fingerprint_artifact_file(project_folder, files[i], cancel, known));
     return {};
   }));
   return fingerprints;

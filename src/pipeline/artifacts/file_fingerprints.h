@@ -6,17 +6,27 @@
 #include "base/result.h"
 #include "base/sqlite_retry.h"
 #include "pipeline/state/artifact_manifest.h"
+#include "platform/file_digest.h"
 
 namespace torvane::pipeline {
 
+// What spares reading files again.
+struct KnownDigests {
+  const ArtifactManifest* earlier = nullptr;  // of files that have the size and time that it tells
+  platform::FileDigests read = {};            // of files that were read by whatever name
+  // Once it is cancelled, nothing more is read, and files whose digest isn't known have none.
+  std::optional<CancelToken> reading = {};
+};
+
 // Of a regular file in the project folder; a link, a folder and a file that only seems to lie there
-// are refused. A file that has the size and time of an earlier manifest is not read again.
+// are refused.
 Result<ArtifactFile> fingerprint_artifact_file(const Path& project_folder, const Path& file,
                                                const CancelToken& cancel,
-                                               const ArtifactManifest* earlier = nullptr);
-Result<std::vector<ArtifactFile>> fingerprint_artifact_files(
-    const Path& project_folder, const std::vector<Path>& files, const CancelToken& cancel,
-    const ArtifactManifest* earlier = nullptr);
+                                               const KnownDigests& known = {});
+Result<std::vector<ArtifactFile>> fingerprint_artifact_files(const Path& project_folder,
+                                                             const std::vector<Path>& files,
+                                                             const CancelToken& cancel,
+                                                             const KnownDigests& known = {});
 
 // A file that was copied has another time and is still the same. Earlier versions kept no digest of
 // pictures: there the size decides.

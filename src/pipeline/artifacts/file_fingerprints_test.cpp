@@ -56,10 +56,13 @@ TEST(ArtifactManifests, OnlyFilesOfTheProjectAreTaken) {
   ArtifactFile known = *file;
   known.sha256 = "known";
   const ArtifactManifest earlier = manifest("run", {known});
-  EXPECT_EQ(fingerprint_artifact_file(project, project / "work/a", {}, &earlier)->sha256, "known");
+  EXPECT_EQ(
+      fingerprint_artifact_file(project, project / "work/a", {}, {.earlier = &earlier})->sha256,
+      "known");
   std::filesystem::last_write_time(project / "work/a", {});
-  EXPECT_EQ(fingerprint_artifact_file(project, project / "work/a", {}, &earlier)->sha256,
-            kSha256OfAbc);
+  EXPECT_EQ(
+      fingerprint_artifact_file(project, project / "work/a", {}, {.earlier = &earlier})->sha256,
+      kSha256OfAbc);
 
   for (const char* refused : {"work", "work/link", "elsewhere/outside"}) {
     const auto result = fingerprint_artifact_file(project, project / refused, {});

@@ -79,11 +79,12 @@ Result<ArtifactManifest> ManifestCapture::take(
 
 Result<std::map<std::string, ArtifactManifest>> ManifestCapture::capture(
     const project::ProjectPaths& paths, const PipelineStateFile& state,
-    const std::string& attempt_id, const CancelToken& cancel) {
+    const std::string& attempt_id, const CancelToken& cancel, const platform::FileDigests& digests,
+    const std::optional<CancelToken>& reading) {
   TRY(cancel.check());
   if (!state.retry_cache_pending.empty()) return artifact_unavailable_error();
   std::map<std::string, ArtifactManifest> manifests;
-  ManifestRequest request{paths, state, attempt_id, {}, cancel};
+  ManifestRequest request{paths, state, attempt_id, {}, cancel, digests, reading};
   // The next manifest rests on this one.
   const auto keep = [&](const char* stage, ArtifactManifest manifest) {
     request.upstream_identity = manifest.artifact_identity;

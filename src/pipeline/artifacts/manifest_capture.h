@@ -9,11 +9,12 @@ namespace torvane::pipeline {
 class ManifestCapture {
  public:
   // Of all stages that the state calls finished, and of the captures that are prepared. Fails while
-  // folders wait for the archive, and when a file changes meanwhile.
-  Result<std::map<std::string, ArtifactManifest>> capture(const project::ProjectPaths& paths,
-                                                          const PipelineStateFile& state,
-                                                          const std::string& attempt_id,
-                                                          const CancelToken& cancel);
+  // folders wait for the archive, and when a file changes meanwhile. Once `reading` is cancelled,
+  // pictures that weren't read yet are kept without a digest.
+  Result<std::map<std::string, ArtifactManifest>> capture(
+      const project::ProjectPaths& paths, const PipelineStateFile& state,
+      const std::string& attempt_id, const CancelToken& cancel,
+      const platform::FileDigests& digests = {}, const std::optional<CancelToken>& reading = {});
 
  private:
   // Files and folders below some paths, as they were when the manifest was taken.

@@ -24,14 +24,16 @@ Result<ArtifactManifest> finish(const ManifestRequest& request, uint64_t expecte
                                  std::move(semantic_identity), std::move(files));
 }
 
-// There are thousands of pictures: only those that were touched since the last manifest are read.
+// Only those that were touched since the last manifest are read.
 Result<std::vector<ArtifactFile>> fingerprint_pictures(const ManifestRequest& request,
                                                        const std::vector<Path>& pictures,
                                                        const char* stage) {
   const auto& kept = request.state.artifact_manifests.entries;
   const auto earlier = kept.find(stage);
   return fingerprint_artifact_files(request.paths.root, pictures, request.cancel,
-                                    earlier == kept.end() ? nullptr : &earlier->second);
+                                    {.earlier = earlier == kept.end() ? nullptr : &earlier->second,
+                                     .read = request.digests,
+                                     .reading = request.reading});
 }
 
 Result<Path> find_picture(const Path& folder, const std::string& name) {

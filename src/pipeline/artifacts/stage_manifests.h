@@ -16,6 +16,8 @@ struct ManifestRequest {
   std::string attempt_id;
   std::string upstream_identity;
   const CancelToken& cancel;
+  platform::FileDigests digests = {};
+  std::optional<CancelToken> reading = {};  // of pictures, of which there are thousands
 };
 
 // What the pictures were made from and by which rules: the first manifest rests on it.

@@ -18,8 +18,8 @@ const ArtifactManifest* find(const Manifests& manifests, const char* stage) {
 class Proof {
  public:
   Proof(const project::ProjectPaths& paths, PipelineStateFile& state, const std::string& attempt_id,
-        const CancelToken& cancel)
-      : paths_(paths), state_(state), attempt_id_(attempt_id), cancel_(cancel) {}
+        const CancelToken& cancel, const platform::FileDigests& digests)
+      : paths_(paths), state_(state), attempt_id_(attempt_id), cancel_(cancel), digests_(digests) {}
 
   Result<> run() {
     const bool proved =
@@ -49,7 +49,7 @@ class Proof {
 
   Result<std::optional<ArtifactManifest>> build(const std::string& upstream, const Build& build) {
     return normalize_artifact_result(
-        build(ManifestRequest{paths_, state_, attempt_id_, upstream, cancel_}), cancel_);
+        build(ManifestRequest{paths_, state_, attempt_id_, upstream, cancel_, digests_}), cancel_);
   }
 
   // The kept manifest of a stage that is proved goes on being kept.
@@ -142,6 +142,7 @@ class Proof {
   PipelineStateFile& state_;
   const std::string& attempt_id_;
   const CancelToken& cancel_;
+  const platform::FileDigests& digests_;
   std::optional<reconstruction::ColmapDatabaseFingerprint> database_;
   Manifests proved_;
 };
@@ -199,10 +200,11 @@ Result<std::optional<Path>> find_reusable_trainer_candidate(const project::Proje
 
 Result<bool> validate_generation_artifacts(const project::ProjectPaths& paths,
                                            PipelineStateFile& state, const std::string& attempt_id,
-                                           const CancelToken& cancel) {
+                                           const CancelToken& cancel,
+                                           const platform::FileDigests& digests) {
   TRY(cancel.check());
   const std::string before = TRY(json::compact_text(state));
-  TRY(Proof(paths, state, attempt_id, cancel).run());
+  TRY(Proof(paths, state, attempt_id, cancel, digests).run());
   return TRY(json::compact_text(state)) != before;
 }
 

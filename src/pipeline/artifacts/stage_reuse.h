@@ -12,7 +12,8 @@ namespace torvane::pipeline {
 // that wait beside the database have to be settled before.
 Result<bool> validate_generation_artifacts(const project::ProjectPaths& paths,
                                            PipelineStateFile& state, const std::string& attempt_id,
-                                           const CancelToken& cancel);
+                                           const CancelToken& cancel,
+                                           const platform::FileDigests& digests = {});
 
 // A finished model of the trainer that was never published and still is what its stage has left.
 Result<std::optional<Path>> find_reusable_trainer_candidate(const project::ProjectPaths& paths,

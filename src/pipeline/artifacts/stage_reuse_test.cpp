@@ -120,6 +120,25 @@ TEST_F(StageReuse, TimesAloneProveNothing) {
   EXPECT_EQ(state.stage, PipelineStage::kCreated);
 }
 
+// Nobody who stops a run waits until thousands of pictures are read.
+TEST_F(StageReuse, StoppedRunsReadNoMorePictures) {
+  const auto digests = [&] {
+    const auto& files = state.artifact_manifests.entries.at("prepared").files;
+    return std::ranges::count_if(files, [](const ArtifactFile& file) { return !!file.sha256; });
+  };
+  state.artifact_manifests.entries.clear();
+  const CancelToken stop;
+  stop.cancel();
+  const platform::FileDigests known;
+  ASSERT_TRUE(known.of(paths.frames_dir / "a.png", {}));
+  state.artifact_manifests.entries =
+      *ManifestCapture().capture(paths, state, "stopped run", {}, known, stop);
+  EXPECT_EQ(digests(), 1);
+  EXPECT_FALSE(validate()) << "the work that was finished counts";
+  state.artifact_manifests.entries = *ManifestCapture().capture(paths, state, "next run", {});
+  EXPECT_EQ(digests(), 4);
+}
+
 TEST_F(StageReuse, AModelOutlivesItsDataset) {
   ASSERT_TRUE(platform::remove_tree(paths.brush_dir / "dataset"));
   for (int run = 0; run < 2; ++run) {

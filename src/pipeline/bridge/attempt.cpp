@@ -6,8 +6,8 @@
 #include "media/video/frame_times.h"
 #include "media/video/panorama_video.h"
 #include "pipeline/bridge/workspace.h"
-#include "pipeline/inputs/input_identity.h"
 #include "pipeline/recovery/database_copy.h"
+#include "pipeline/recovery/needed_captures.h"
 #include "pipeline/reshoot/snapshot/source_base.h"
 #include "pipeline/stages/features.h"
 #include "pipeline/stages/pair_list.h"
@@ -72,8 +72,7 @@ class Attempt {
     const auto& materials = std::get<MaterialInputs>(run_.inputs().request.value).items;
     const auto material = std::ranges::find(materials, source.id, &MaterialInput::id);
     if (material == materials.end()) return fail("Missing bridge source");
-    if (TRY(compute_input_identity(material->source)) != source.identity)
-      return input_changed_error(material->source);
+    TRY(check_capture_unchanged(run_, *material));
     if (!source.video) return fail("Missing bridge video");
     if (source.names.empty()) return fail("Missing initial frames");
     const auto prefix = frame_namespace(source);

@@ -16,8 +16,9 @@ std::vector<GpsRecord> earlier_records(const Run& run) {
   return std::move(manifest->records);
 }
 
-// A position that is known stays as it was recorded: the model was placed by it. The photo may be
-// away with its memory card; then the working picture tells what it told.
+// Of photos that were taken in without a record, and of the pictures of a finished project. A
+// position that is known stays as it was: the model was placed by it. The photo may be away with
+// its memory card; then the working picture tells what it told, unless it was made anew.
 Result<> add_record(const Run& run, const std::string& name, const Path& photo,
                     const std::vector<GpsRecord>& earlier, std::vector<GpsRecord>& records) {
   TRY(run.cancel().check());
@@ -64,8 +65,18 @@ Result<GpsPositions> gather_gps_records(const Run& run) {
     if (source.id == kSourceProjectId || source.video) continue;
     if (source.names.size() != source.originals.size())
       return fail(media::material_changed_error());
-    for (size_t i = 0; i < source.names.size(); ++i)
-      TRY(add_record(run, source.names[i], source.originals[i], earlier, found.records));
+    const FilesByPath taken = files_by_path(find_record(run.inputs().captures, source.id));
+    for (size_t i = 0; i < source.names.size(); ++i) {
+      if (const CapturedFile* photo = find_file(taken, source.originals[i])) {
+        if (photo->position)
+          found.records.push_back({.name = source.names[i],
+                                   .fix = *photo->position,
+                                   .source = photo->path,
+                                   .source_identity = gps_source_identity(*photo)});
+      } else {
+        TRY(add_record(run, source.names[i], source.originals[i], earlier, found.records));
+      }
+    }
   }
   return found;
 }

@@ -14,8 +14,12 @@ Result<std::string> compute_input_identity(const InputSource& source) {
 }
 
 std::unexpected<Error> input_changed_error(const InputSource& source) {
-  return fail(Error::message("INPUT_CHANGED: " + media::material_changed_error().detail())
-                  .about(given_paths(source).front()));
+  return input_changed_error(given_paths(source).front());
+}
+
+std::unexpected<Error> input_changed_error(const Path& file) {
+  return fail(
+      Error::message("INPUT_CHANGED: " + media::material_changed_error().detail()).about(file));
 }
 
 Result<> check_inputs_unchanged(const GenerationInputs& inputs) {

@@ -11,6 +11,7 @@ Result<std::string> compute_input_identity(const InputSource& source);
 
 // "INPUT_CHANGED: ...", which names the video, the folder or the first of the photos.
 std::unexpected<Error> input_changed_error(const InputSource& source);
+std::unexpected<Error> input_changed_error(const Path& file);
 
 // Fails with "INPUT_CHANGED: ..." when a material is not what its recorded identity says. Materials
 // without one are passed over. A reconstruction is validated instead.

@@ -1,10 +1,11 @@
 #include "pipeline/recovery/needed_captures.h"
 
-#include "base/sha256.h"
+#include "media/pictures/picture_advice.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
+#include "pipeline/state/run_documents.h"
+#include "pipeline/state/source_messages.h"
 #include "platform/files.h"
-#include "project/working_folders.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -16,34 +17,32 @@ bool is_prepared(const project::ProjectPaths& paths, const SourceCheckpoint& sou
   });
 }
 
-// It still has the content of the picture that was made of it.
-bool is_as_taken(const project::ProjectPaths& paths, const ArtifactManifest& prepared,
-                 const Path& photo, const Path& picture) {
-  const auto place = project::resolve_in_project(paths.root, picture);
-  const auto now = platform::file_status(photo);
-  if (!place || !now) return false;
-  const auto then = std::ranges::find(prepared.files, shown(*place), &ArtifactFile::relative_path);
-  return then != prepared.files.end() && then->file_size == now->size &&
-         (!then->sha256 || sha256_file(photo).value_or("") == *then->sha256);
+// Without a record only the dates can tell, as they were when the user saw the capture.
+Result<> check_identity(const MaterialInput& capture) {
+  if (capture.identity && TRY(compute_input_identity(capture.source)) == *capture.identity)
+    return {};
+  return input_changed_error(capture.source);
 }
 
-// The folder was emptied, or only the dates of its photos are others: copies have new ones, and
-// those on a memory card move with the time zone.
-bool has_nothing_new(const project::ProjectPaths& paths, const PipelineStateFile& state,
-                     const MaterialInput& capture) {
-  const auto& sources = state.inputs->sources;
-  const auto found = std::ranges::find(sources, capture.id, &SourceCheckpoint::id);
-  const auto photos = list_input_sources(capture.source);
-  if (!photos || found == sources.end() || found->video) return false;
-  const SourceCheckpoint& taken = *found;
-  if (photos->empty()) return true;
-  const auto prepared = state.artifact_manifests.entries.find("prepared");
-  if (prepared == state.artifact_manifests.entries.end() || *photos != taken.originals ||
-      compute_input_identity(capture.source) == taken.identity)
-    return false;
-  return std::ranges::equal(*photos, taken.names, [&](const Path& photo, const std::string& name) {
-    return is_as_taken(paths, prepared->second, photo, paths.frames_dir / name);
-  });
+Result<CaptureRecord> take_record(const Run& run, const MaterialInput& capture) {
+  TRY(check_identity(capture));
+  auto record = TRY(record_capture(capture, run.digests, run.context));
+  TRY(check_identity(capture));
+  return record;
+}
+
+// Kept at once: a run that is stopped has a record of all that it has read.
+Result<> keep(Run& run, CaptureRecord record) {
+  auto& records = run.inputs().captures;
+  const auto known = std::ranges::find(records, record.id, &CaptureRecord::id);
+  if (known == records.end()) {
+    records.push_back(std::move(record));
+  } else if (*known == record) {
+    return {};
+  } else {
+    *known = std::move(record);
+  }
+  return save_pipeline_state(run.paths, run.state);
 }
 
 }  // namespace
@@ -68,16 +67,34 @@ std::optional<GenerationInputs> needed_captures(const project::ProjectPaths& pat
   return GenerationInputs{std::move(needed)};
 }
 
-Result<> check_captures(const project::ProjectPaths& paths, const PipelineStateFile& state) {
-  auto needed = needed_captures(paths, *state.inputs);
+Result<> check_captures(Run& run) {
+  const auto needed = needed_captures(run.paths, run.inputs());
   if (!needed) return {};
-  if (auto* captures = std::get_if<MaterialInputs>(&needed->value)) {
-    std::erase_if(captures->items, [&](const MaterialInput& capture) {
-      return is_taken_in(paths, *state.inputs, capture) && has_nothing_new(paths, state, capture);
-    });
-    if (captures->items.empty()) return {};
+  TRY(normalize_input_paths(*needed));
+  std::vector<std::string> changed;
+  for (const MaterialInput& capture : std::get<MaterialInputs>(needed->value).items) {
+    const CaptureRecord* known = find_record(run.inputs().captures, capture.id);
+    if (is_taken_in(run.paths, run.inputs(), capture)) {
+      if (known && has_visibly_changed(capture.source, *known))
+        changed.push_back(source_display_name(run.inputs(), capture.id));
+      continue;
+    }
+    auto record = known ? confirm_capture(capture, *known, run.digests, run.context)
+                        : take_record(run, capture);
+    TRY(keep(run, TRY(std::move(record))));
   }
-  return check_inputs_unchanged(*needed);
+  if (!changed.empty())
+    run.context.report({.message = "素材在读取之后发生了变化，模型仍使用当时的画面：" +
+                                   media::first_names(changed),
+                        .warning = true});
+  return {};
+}
+
+Result<> check_capture_unchanged(const Run& run, const MaterialInput& capture) {
+  const CaptureRecord* known = find_record(run.inputs().captures, capture.id);
+  if (!known) return check_identity(capture);
+  TRY(confirm_capture(capture, *known, run.digests, run.context));
+  return {};
 }
 
 }  // namespace torvane::pipeline

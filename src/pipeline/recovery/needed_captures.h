@@ -1,12 +1,11 @@
-// Which captures a run still has to read when it goes on.
+// Which captures a run still has to read, and whether they are the ones that were taken in.
 #pragma once
 
-#include "pipeline/state/state_file.h"
-#include "project/project_paths.h"
+#include "pipeline/run/run.h"
 
 namespace torvane::pipeline {
 
-// All its pictures are in the project.
+// All its pictures are in the project: its own files are asked only for further ones.
 bool is_taken_in(const project::ProjectPaths& paths, const InputCheckpoint& inputs,
                  const MaterialInput& material);
 
@@ -14,7 +13,14 @@ bool is_taken_in(const project::ProjectPaths& paths, const InputCheckpoint& inpu
 // again, or the project was carried to another machine. Nothing when none is left.
 std::optional<GenerationInputs> needed_captures(const project::ProjectPaths& paths,
                                                 const InputCheckpoint& inputs);
-// Fails when one of them has changed. Of photos that are taken in the content counts, not the date.
-Result<> check_captures(const project::ProjectPaths& paths, const PipelineStateFile& state);
+
+// Before the pictures of captures are taken. Those that aren't taken in are read and recorded, or
+// compared with their record: what they hold counts, not their dates. The user is told which of the
+// others have changed, as the model doesn't follow them.
+Result<> check_captures(Run& run);
+
+// Whether the files of a capture still hold what they held when it was taken in. To be asked before
+// and after something is read from them; it fails as confirm_capture() does.
+Result<> check_capture_unchanged(const Run& run, const MaterialInput& capture);
 
 }  // namespace torvane::pipeline

@@ -1,7 +1,7 @@
 #include "pipeline/recovery/prepared_inputs.h"
 
 #include "media/video/frame_extraction.h"
-#include "pipeline/inputs/input_identity.h"
+#include "pipeline/recovery/needed_captures.h"
 #include "pipeline/reshoot/snapshot/source_base.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/database.h"
@@ -14,12 +14,6 @@ using media::PictureSize;
 
 std::unexpected<Error> not_restorable() {
   return fail("Saved video preparation plan cannot be safely restored");
-}
-
-Result<> check_unchanged(const MaterialInput& source, const SourceCheckpoint& saved) {
-  if (TRY(compute_input_identity(source.source)) != saved.identity)
-    return input_changed_error(source.source);
-  return {};
 }
 
 std::string_view ending(const SourceCheckpoint& saved) {
@@ -92,7 +86,7 @@ Result<> take_frames(Run& run, const Path& recovery, const MaterialInput& source
   if (extracted.count != saved.names.size() || extracted.size != size ||
       extracted.masks != saved.video->has_alpha)
     return not_restorable();
-  TRY(check_unchanged(source, saved));
+  TRY(check_capture_unchanged(run, source));
 
   for (const auto& [index, name] : plan.names) {
     TRY(run.cancel().check());
@@ -103,7 +97,7 @@ Result<> take_frames(Run& run, const Path& recovery, const MaterialInput& source
       TRY(install(media::mask_path(restored.masks, taken),
                   media::mask_path(run.paths.masks_dir, name)));
   }
-  return check_unchanged(source, saved);
+  return check_capture_unchanged(run, source);
 }
 
 }  // namespace
@@ -141,7 +135,7 @@ Result<VideoRestorePlan> validate_saved_video_plan(const MaterialInput& source,
 Result<SourceCheckpoint> recover_prepared_inputs(Run& run, const MaterialInput& source,
                                                  SourceCheckpoint saved) {
   const VideoRestorePlan plan = TRY(validate_saved_video_plan(source, saved));
-  TRY(check_unchanged(source, saved));
+  TRY(check_capture_unchanged(run, source));
   const PictureSize size = TRY(resolve_working_dimensions(run, saved));
   const Path recovery = run.paths.work_dir / "prepared-recovery";
   TRY(platform::remove_tree(recovery));  // of a run that was killed

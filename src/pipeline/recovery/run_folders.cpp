@@ -13,8 +13,9 @@ bool finds_recorded_work(const Run& run) {
   for (const auto& [name, stage] : run.state.artifact_manifests.entries) {
     for (const ArtifactFile& recorded : stage.files) {
       if (!recorded.relative_path.starts_with("work/")) continue;
-      const auto found = fingerprint_artifact_file(
-          run.paths.root, run.paths.root / recorded.relative_path, run.cancel(), &stage);
+      const auto found =
+          fingerprint_artifact_file(run.paths.root, run.paths.root / recorded.relative_path,
+                                    run.cancel(), {.earlier = &stage});
       if (!found || !has_same_content(recorded, *found)) continue;
       if (found->modified_nanos == recorded.modified_nanos ||
           (recorded.sha256 && recorded.relative_path.starts_with("work/colmap/")))

@@ -30,8 +30,10 @@ void note_added_captures(Run& run) {
 Result<> save_checkpoint(Run& run) {
   note_added_captures(run);
   run.context.report({.message = "正在保存生成检查点"});
-  // Not to be cancelled: the next run would do again what took this one hours.
-  auto manifests = run.manifests.capture(run.paths, run.state, run.attempt_id, {});
+  // Not to be cancelled: the next run would do again what took this one hours. But nobody who stops
+  // a run waits until all its pictures are read.
+  auto manifests =
+      run.manifests.capture(run.paths, run.state, run.attempt_id, {}, run.digests, run.cancel());
   if (!manifests)
     return fail(manifests.error().with_io_context(
         "artifact_operation=validate_and_capture\npath_role=work_artifacts"));

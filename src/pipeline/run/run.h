@@ -6,6 +6,7 @@
 #include "pipeline/artifacts/manifest_capture.h"
 #include "pipeline/run/pipeline_result.h"
 #include "pipeline/state/work_paths.h"
+#include "platform/file_digest.h"
 #include "process/run_context.h"
 #include "project/project_metadata.h"
 
@@ -26,6 +27,7 @@ struct Run {
   std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now();
   std::string attempt_id = {};          // of this run, in what it records of its files
   bool configuration_inferred = false;  // RunRequest tells of it
+  platform::FileDigests digests = {};   // of captures and of their pictures in the project
   ManifestCapture manifests = {};
   std::string_view colmap_log = "colmap.log";
   std::optional<Path> begun_model = {};  // that the mapper is to go on with

@@ -1,7 +1,6 @@
 #include "media/source_images.h"
 
 #include "base/log.h"
-#include "base/sha256.h"
 #include "base/text.h"
 #include "engines/colmap/panorama_support.h"
 #include "engines/graphics_cards/gpu_selection.h"
@@ -11,7 +10,6 @@
 #include "media/video/panorama_video.h"
 #include "media/video/video_frames.h"
 #include "media/video/video_preparation.h"
-#include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/inputs/material_analysis.h"
 #include "pipeline/recovery/needed_captures.h"
@@ -58,10 +56,10 @@ Result<media::PanoramaCheckpoint> plan_frame_size(const Run& run, const SourceCh
   const Path& video = taken.originals.front();
   if (taken.projection == VideoProjection::kEquirectangular)
     return media::plan_panorama_video(video, media::display_size(*taken.video).width,
-                                      run.state.preset, run.cancel());
+                                      run.state.preset, run.cancel(), run.digests);
   const auto gpu = engines::choose_training_gpu(run.state.resolved_hardware);
   const auto size = media::working_size(*taken.video, run.state.preset, gpu.total_memory_mb);
-  std::string digest = TRY(sha256_file(video, run.cancel()));
+  std::string digest = TRY(run.digests.of(video, run.cancel()));
   return media::PanoramaCheckpoint{
       .source_sha256 = std::move(digest), .sfm_width = size.width, .sfm_height = size.height};
 }
@@ -133,7 +131,8 @@ Result<> take_photos(Run& run, size_t index, media::WorkingImages images, Source
   for (const auto& photo : photos.images) taken.originals.push_back(photo.path);
   const media::FramePlan plan = media::plan_image_set(photos.images.size());
   if (taken.projection == VideoProjection::kEquirectangular) {
-    const auto sizes = TRY(media::plan_panorama_images(photos, run.state.preset, run.cancel()));
+    const auto sizes =
+        TRY(media::plan_panorama_images(photos, run.state.preset, run.cancel(), run.digests));
     const auto prepared = TRY(media::prepare_panorama_images(photos, sizes, images, run.context));
     taken.frames = frame_state(plan, prepared.image_count, prepared.mask_count);
     taken.working_dimensions = {sizes.sfm_width, sizes.sfm_height};
@@ -153,8 +152,8 @@ Result<> take_photos(Run& run, size_t index, media::WorkingImages images, Source
 Result<SourceCheckpoint> prepare_capture(Run& run, const MaterialInput& capture, size_t index) {
   MaterialAnalysis analysis = TRY(analyze_material(run.engines, capture, run.state.preset,
                                                    run.state.generation_policy, run.context));
-  if (analysis.identity != capture.identity) return input_changed_error(capture.source);
-  SourceCheckpoint taken{.id = capture.id, .identity = analysis.identity};
+  TRY(check_capture_unchanged(run, capture));
+  SourceCheckpoint taken{.id = capture.id, .identity = *capture.identity};
   taken.projection = TRY(
       media::resolve_input_projection_choice(capture.projection, analysis.projection_detection));
   taken.originals = TRY(list_input_sources(capture.source));
@@ -165,8 +164,7 @@ Result<SourceCheckpoint> prepare_capture(Run& run, const MaterialInput& capture,
   const media::WorkingImages images = TRY(media::begin_source_images(run.capture_folder(index)));
   TRY(taken.video ? take_frames(run, capture, index, images, taken)
                   : take_photos(run, index, images, taken));
-  if (TRY(compute_input_identity(capture.source)) != taken.identity)
-    return input_changed_error(capture.source);
+  TRY(check_capture_unchanged(run, capture));
   return taken;
 }
 
@@ -229,7 +227,7 @@ Result<> check_panorama_support(Run& run, const std::vector<MaterialInput>& capt
 Result<> prepare_captures(Run& run) {
   const auto* captures = std::get_if<MaterialInputs>(&run.inputs().request.value);
   if (!captures) return {};
-  TRY(check_captures(run.paths, run.state));
+  TRY(check_captures(run));
   TRY(check_panorama_support(run, captures->items));
   const size_t count = captures->items.size();
   for (size_t i = 0; i < count; ++i) {
@@ -246,7 +244,7 @@ Result<> prepare_captures(Run& run) {
   run.inputs().prepared = true;
   run.inputs().reshoot_eligible = true;  // there will be a database that others can be added to
   run.inputs().recovery_sources.clear();
-  return check_captures(run.paths, run.state);
+  return {};
 }
 
 }  // namespace torvane::pipeline

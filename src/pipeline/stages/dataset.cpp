@@ -38,7 +38,7 @@ Result<std::string> identify_pictures(const Run& run, const std::vector<ColmapIm
   std::mutex reporting;
   uint64_t done = 0;
   TRY(parallel_for(images.size(), run.cancel(), [&](size_t i) -> Result<> {
-    digests[i] = TRY(sha256_file(run.paths.frames_dir / images[i].name, run.cancel()));
+    digests[i] = TRY(run.digests.of(run.paths.frames_dir / images[i].name, run.cancel()));
     const std::lock_guard lock(reporting);
     report_check(run, ++done, images.size());
     return {};

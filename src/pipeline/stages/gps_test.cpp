@@ -226,6 +226,16 @@ TEST_F(Gps, StaysWithoutThePhotos) {
   stays();
 }
 
+// The pictures that are made of them know no position.
+TEST_F(Gps, PlacesPanoramasWithoutThePhotos) {
+  const MaterialInput capture{.id = "photos", .source = {ImageFolder{folder / "photos"}}};
+  state.inputs->captures = {*record_capture(capture, {}, context)};
+  ASSERT_TRUE(platform::remove_tree(folder / "photos"));
+  EXPECT_EQ(place(), "");
+  EXPECT_EQ(state.gps->status, "complete");
+  EXPECT_EQ(state.gps->transform->scale, 2);
+}
+
 // Whatever goes wrong, the run has the model that it had.
 TEST_F(Gps, GoesOnWithoutPositionsThatDontHelp) {
   const std::vector<Point> fewer(kAround.begin(), kAround.end() - 1);

@@ -168,18 +168,7 @@ TEST_F(Stages, CapturesAreNotMissedOnceTheirPicturesAreTaken) {
   EXPECT_EQ(steps(), kEachOnce);
   EXPECT_EQ(registered(paths), both(garden, house));
 
-  // Copied back, and in another time zone.
-  std::filesystem::copy(folder / "away", folder / "garden");
-  for (const auto& photo : std::filesystem::directory_iterator(folder / "garden"))
-    std::filesystem::last_write_time(photo.path(), {});
   EXPECT_EQ(generate(paths), end);
-  write_file(folder / "garden/0.jpg", "another photo");
-  EXPECT_THAT(generate(paths), HasSubstr("INPUT_CHANGED"));
-  std::filesystem::remove_all(folder / "garden");
-  std::filesystem::create_directory(folder / "garden");
-  EXPECT_EQ(generate(paths), end);
-  std::filesystem::remove(folder / "garden");
-
   std::filesystem::remove(paths.frames_dir / garden[0]);
   EXPECT_THAT(generate(paths), HasSubstr("No such file"));
   std::filesystem::rename(folder / "away", folder / "garden");

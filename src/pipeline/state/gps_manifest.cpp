@@ -27,13 +27,16 @@ Result<std::string> gps_manifest_identity(const GpsManifest& manifest) {
 
 Result<std::string> gps_source_identity(const Path& path) {
   const auto status = TRY(platform::file_status(path));
-  const auto nanoseconds =
-      std::chrono::duration_cast<std::chrono::nanoseconds>(status.modified.time_since_epoch())
-          .count();
+  return gps_source_identity({.path = path,
+                              .size = status.size,
+                              .modified_nanos = status.modified.time_since_epoch().count()});
+}
+
+std::string gps_source_identity(const CapturedFile& photo) {
   Sha256 identity;
-  identity.add(path.native());
-  identity.add_number<uint64_t>(status.size);
-  identity.add_number<unsigned __int128>(nanoseconds);
+  identity.add(photo.path.native());
+  identity.add_number<uint64_t>(photo.size);
+  identity.add_number<unsigned __int128>(photo.modified_nanos);
   return identity.hex();
 }
 

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "base/result.h"
-#include "media/photos/gps_fix.h"
+#include "pipeline/inputs/capture_record.h"
 #include "pipeline/state/gps_checkpoint.h"
 
 namespace torvane::pipeline {
@@ -39,6 +39,7 @@ Result<std::string> gps_records_fingerprint(const std::vector<GpsRecord>& record
 Result<std::string> gps_manifest_identity(const GpsManifest& manifest);
 // Of a file by its path, size and time.
 Result<std::string> gps_source_identity(const Path& path);
+std::string gps_source_identity(const CapturedFile& photo);
 // Of all that a model is placed by: the model as it was before, and the origin that was given.
 Result<std::string> gps_input_identity(const std::string& model_hash,
                                        const std::optional<media::GpsFix>& origin);

@@ -26,6 +26,7 @@ JSON_RECORD(InputCheckpoint, required("version", &InputCheckpoint::version),
             nullable("initShDegree", &InputCheckpoint::init_sh_degree),
             optional("temporaryPngFocalRecords", &InputCheckpoint::temporary_png_focal_records),
             optional("temporaryPngFocalPendingRecords",
-                     &InputCheckpoint::temporary_png_focal_pending_records));
+                     &InputCheckpoint::temporary_png_focal_pending_records),
+            sparse("captures", &InputCheckpoint::captures));
 
 }  // namespace torvane::pipeline

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "media/photos/focal_records.h"
-#include "pipeline/inputs/generation_inputs.h"
+#include "pipeline/inputs/capture_record.h"
 #include "pipeline/state/collection_telemetry.h"
 #include "pipeline/state/execution_plan.h"
 #include "pipeline/state/gps_checkpoint.h"
@@ -20,6 +20,7 @@ struct InputCheckpoint {
   std::optional<uint32_t> camera_grouping_policy_version;
   std::optional<uint32_t> ordinary_image_preparation_version;
   GenerationInputs request;
+  std::vector<CaptureRecord> captures;  // as they were taken in; they outlive all work
   std::optional<ExecutionPlan> execution_plan;
   std::vector<SourceCheckpoint> sources;
   std::vector<SourceCheckpoint> recovery_sources;

@@ -87,6 +87,22 @@ std::optional<std::string> partial_material_warning(const InputCheckpoint& check
   return join(lines, "\n");
 }
 
+namespace {
+
+// As they were taken in, else as far as they are still the same.
+std::vector<Path> files_of_capture(const InputCheckpoint& checkpoint, const MaterialInput& material,
+                                   const SourceCheckpoint& source) {
+  std::vector<Path> files;
+  if (const CaptureRecord* taken = find_record(checkpoint.captures, material.id)) {
+    for (const CapturedFile& file : taken->files) files.push_back(file.path);
+  } else if (compute_input_identity(material.source) == source.identity) {
+    files = list_input_sources(material.source).value_or(files);
+  }
+  return files;
+}
+
+}  // namespace
+
 std::optional<std::string> damaged_photos_warning(const InputCheckpoint& checkpoint) {
   const auto* materials = std::get_if<MaterialInputs>(&checkpoint.request.value);
   if (!materials) return std::nullopt;
@@ -94,9 +110,8 @@ std::optional<std::string> damaged_photos_warning(const InputCheckpoint& checkpo
   for (const MaterialInput& material : materials->items) {
     const auto source = std::ranges::find(checkpoint.sources, material.id, &SourceCheckpoint::id);
     if (source == checkpoint.sources.end() || source->video || source->originals.empty()) continue;
-    if (compute_input_identity(material.source) != source->identity) continue;
     const std::set<Path> used(source->originals.begin(), source->originals.end());
-    std::vector<Path> files = list_input_sources(material.source).value_or(std::vector<Path>());
+    std::vector<Path> files = files_of_capture(checkpoint, material, *source);
     const size_t all = files.size();
     std::erase_if(files, [&](const Path& file) { return used.contains(file); });
     if (files.size() + used.size() != all) continue;  // they are known by other paths

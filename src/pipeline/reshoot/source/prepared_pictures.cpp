@@ -64,7 +64,7 @@ Result<> check_photos_unedited(const project::ProjectPaths& paths, const Pipelin
                  original = platform::file_status(source.originals[i]);
       if (!own || !original || !own->same_file(*original)) continue;
       const ArtifactFile now =
-          TRY(fingerprint_artifact_file(paths.root, frame, cancel, &prepared->second));
+          TRY(fingerprint_artifact_file(paths.root, frame, cancel, {.earlier = &prepared->second}));
       const auto then = recorded.find(now.relative_path);
       if (then != recorded.end() && !has_same_content(*then->second, now))
         return fail(media::material_changed_error()

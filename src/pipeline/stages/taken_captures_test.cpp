@@ -1,0 +1,119 @@
+// What becomes of the user's files between two runs of a project.
+#include <fstream>
+
+#include "pipeline/stages/scripted_captures.h"
+
+namespace torvane::pipeline {
+namespace {
+
+using testing::HasSubstr;
+
+class TakenCaptures : public ScriptedCaptures {
+ protected:
+  TakenCaptures() { answers(Names(20)); }  // COLMAP has nothing to do
+
+  enum class Stop { kAtFirstPicture, kAfterPictures };
+  // "" when the run got as far as it is stopped by the user.
+  std::string generate_until(const project::ProjectPaths& paths, Stop moment) {
+    process::RunContext user;
+    warnings.clear();
+    user.progress = [&](const process::StepProgress& step) {
+      if (step.warning) warnings.push_back(step.message);
+      const bool first_picture = step.source && !step.source->empty();
+      if (step.stage == PipelineStage::kExtractingFeatures ||
+          (moment == Stop::kAtFirstPicture && first_picture))
+        user.cancel.cancel();
+    };
+    const auto result = dispatch_generation_run({.paths = paths, .engines = mixed}, user);
+    if (result) return "finished";
+    return result.error().is_cancelled() ? "" : result.error().text();
+  }
+  std::string go_on(const project::ProjectPaths& paths) {
+    return generate_until(paths, Stop::kAfterPictures);
+  }
+
+  // As a file manager does it: other files with the dates of today.
+  void copy_back(const Path& capture) const {
+    std::filesystem::remove_all(capture);
+    std::filesystem::copy(kept(capture), capture, std::filesystem::copy_options::recursive);
+  }
+  Path kept(const Path& capture) const { return folder / "kept" / capture.filename(); }
+
+  Names warnings;
+  engines::EnginePaths mixed = [this] {
+    engines::EnginePaths some = engines;
+    some.ffmpeg = projects.engines.ffmpeg;
+    some.ffprobe = projects.engines.ffprobe;
+    return some;
+  }();
+};
+
+TEST_F(TakenCaptures, AreKnownByWhatTheyHold) {
+  using namespace media::fixtures;
+  const Path sample = projects.engines.root.parent_path() / "sample/small";
+  for (const char* name : {"0.jpg", "1.jpg", "2.jpg"})
+    write_file(folder / "square" / name, jpeg({128, 64}, xmp_segment(xmp(full_panorama(128, 64)))));
+  std::filesystem::copy(sample / "walk.mp4", folder / "walk.mp4");
+  std::filesystem::copy(sample / "panorama/panorama.mp4", folder / "round.mp4");
+  const struct {
+    const char* what;
+    Path capture;          // that is moved, replaced and copied back
+    std::vector<Path> in;  // what the user chose
+    std::string one;       // of its files
+  } kCaptures[] = {
+      {"a folder", folder / "garden", {folder / "garden"}, "1.jpg"},
+      {"photos", folder / "house", {folder / "house/0.jpg", folder / "house/1.jpg"}, "1.jpg"},
+      {"360° photos", folder / "square", {folder / "square"}, "1.jpg"},
+      {"a video", folder / "walk.mp4", {folder / "walk.mp4"}, ""},
+      {"a 360° video", folder / "round.mp4", {folder / "round.mp4"}, ""},
+  };
+  for (const auto& [what, capture, chosen, one] : kCaptures) {
+    SCOPED_TRACE(what);
+    std::filesystem::create_directories(kept(capture).parent_path());
+    std::filesystem::copy(capture, kept(capture), std::filesystem::copy_options::recursive);
+    const Path file = one.empty() ? capture : capture / one;
+    const auto replace = [&] {
+      std::filesystem::remove(file);
+      std::ofstream(file) << "another one";
+    };
+    const auto paths = projects.make(chosen);
+    ASSERT_EQ(generate_until(paths, Stop::kAtFirstPicture), "");
+
+    // As long as it has to be read, all of it is needed; and once more when its pictures are lost.
+    for (const bool had_pictures : {false, true}) {
+      if (had_pictures) std::filesystem::remove_all(paths.work_dir);
+      std::filesystem::remove_all(capture);
+      EXPECT_THAT(go_on(paths), HasSubstr("No such file"));
+      copy_back(capture);
+      std::filesystem::remove(file);
+      EXPECT_THAT(go_on(paths), HasSubstr("path=" + file.native()));
+      replace();
+      EXPECT_THAT(go_on(paths), HasSubstr("INPUT_CHANGED"));
+      EXPECT_FALSE(state(paths).inputs->prepared);
+      copy_back(capture);
+      EXPECT_EQ(go_on(paths), "");
+      EXPECT_TRUE(state(paths).inputs->prepared);
+    }
+
+    const uint64_t pictures = count_pictures(state(paths).inputs->sources);
+    EXPECT_GT(pictures, 1u);
+    const auto stays = [&] {
+      EXPECT_EQ(go_on(paths), "");
+      EXPECT_EQ(count_pictures(state(paths).inputs->sources), pictures);
+    };
+    copy_back(capture);
+    stays();
+    std::filesystem::remove(file);
+    stays();
+    EXPECT_THAT(warnings, testing::IsEmpty());
+    replace();
+    stays();
+    EXPECT_THAT(warnings, testing::ElementsAre(HasSubstr("模型仍使用当时的画面")));
+    std::filesystem::remove_all(capture);
+    stays();
+    EXPECT_THAT(warnings, testing::IsEmpty());
+  }
+}
+
+}  // namespace
+}  // namespace torvane::pipeline
