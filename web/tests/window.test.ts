@@ -100,6 +100,8 @@ test('what somebody else starts appears in the list', () =>
     await page.getByRole('button', { name: 'Stop' }).waitFor();
     await update_task(page, { stage: 'matching' });
     await page.getByRole('option', { name: 'agent' }).getByText('Matches').waitFor();
+    await update_task(page, { status: 'cancelled' });
+    await page.getByRole('status').getByText('agent has stopped').waitFor({ state: 'attached' });
   }));
 
 test('a generation has one entry, in whatever order its project and its task are told', () =>
