@@ -56,8 +56,9 @@ bool is_own_connection(const std::string& peer, uint16_t peer_port, uint16_t por
     if (!text) continue;
     for (std::string_view line : lines(*text)) {
       const auto columns = words(line);
-      if (columns.size() > 7 && columns[1].ends_with(end) && columns[2].ends_with(other_end))
-        return columns[7] == std::to_string(::getuid());
+      if (columns.size() > 9 && columns[1].ends_with(end) && columns[2].ends_with(other_end))
+        // What its program has closed has no inode any more, and is listed as root's.
+        return columns[7] == std::to_string(::getuid()) && columns[9] != "0";
     }
   }
   return false;

@@ -22,7 +22,7 @@ std::vector<Ipv4Address> ipv4_addresses();
 void end_connection(int socket);
 
 // Of a connection to 127.0.0.1: whoever is at its other end, `peer`, runs for the same user as this
-// program.
+// program. False when nobody is there any more.
 bool is_own_connection(const std::string& peer, uint16_t peer_port, uint16_t port);
 
 // Child processes don't get the socket, and so can't keep its port.

@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 #include <linux/filter.h>
 #include <linux/seccomp.h>
+#include <netinet/in.h>
 #include <sys/prctl.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -15,6 +17,7 @@
 #include "platform/file_digest.h"
 #include "platform/file_lock.h"
 #include "platform/files.h"
+#include "platform/network.h"
 #include "platform/never_anew.h"
 #include "platform/random.h"
 #include "platform/temporary_folder.h"
@@ -240,6 +243,25 @@ TEST(Random, IdsAreVersionFour) {
   EXPECT_NE(a, b);
   EXPECT_EQ(a[14], '4');
   EXPECT_THAT("89ab", testing::HasSubstr(a.substr(19, 1)));
+}
+
+TEST(Network, ClosedConnectionsAreNobodys) {
+  sockaddr_in own{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}}, peer{};
+  auto* const address = reinterpret_cast<sockaddr*>(&own);
+  socklen_t size = sizeof own;
+  const int server = ::socket(AF_INET, SOCK_STREAM, 0), client = ::socket(AF_INET, SOCK_STREAM, 0);
+  ASSERT_EQ(::bind(server, address, size), 0);
+  ASSERT_EQ(::listen(server, 1), 0);
+  ASSERT_EQ(::getsockname(server, address, &size), 0);
+  ASSERT_EQ(::connect(client, address, size), 0);
+  ASSERT_EQ(::getsockname(client, reinterpret_cast<sockaddr*>(&peer), &size), 0);
+  const auto is_own = [&] {
+    return is_own_connection("127.0.0.1", ntohs(peer.sin_port), ntohs(own.sin_port));
+  };
+  EXPECT_TRUE(is_own());
+  ::close(client);
+  EXPECT_FALSE(is_own()) << "the system lists it as root's, whoever it was";
+  ::close(server);
 }
 
 }  // namespace
