@@ -11,6 +11,7 @@
 #include "trainer/model_files.h"
 #include "trainer/photos.h"
 #include "trainer/processor.h"
+#include "trainer/starting_points.h"
 #include "trainer/trainer.h"
 
 namespace trainer {
@@ -93,7 +94,7 @@ class Run {
     auto photos = Photos::open(views_, options_.max_resolution, alpha(), options_.picture_memory,
                                options_.seed);
     if (!photos) return fail("Failed to load dataset: " + photos.error().detail());
-    const StoredModel first = TRY(first_model(*dataset));
+    const StoredModel first = TRY(first_model(*dataset, *photos));
     say("Trainer preparation started");
     const float size = scene_size(first.splats, views_);
     Trainer trainer(options_, first, size, TRY(open_backend(first.splats)));
@@ -121,7 +122,7 @@ class Run {
     }
   }
 
-  Result<StoredModel> first_model(const Dataset& dataset) {
+  Result<StoredModel> first_model(const Dataset& dataset, const Photos& photos) {
     const auto start = Clock::now();
     StoredModel model;
     if (!dataset.initial_model.empty()) {
@@ -131,7 +132,9 @@ class Run {
       model = *std::move(stored);
     } else {
       say("Initial splat initialization started");
-      model.splats = model_from_points(dataset.points);
+      auto points = TRY(fill_gaps(dataset.points, photos));
+      points.resize(std::clamp<size_t>(options_.max_splats, dataset.points.size(), points.size()));
+      model.splats = model_from_points(points);
     }
     if (model.splats.empty())
       return fail("Failed to load dataset: there are no points to start from");

@@ -28,6 +28,11 @@ class Photos {
 
   Result<std::shared_ptr<const Photo>> next();
 
+  size_t count() const { return views_.size(); }
+  Result<std::shared_ptr<const Photo>> find(size_t view) const {
+    return kept_[view] ? kept_[view] : read(view);
+  }
+
  private:
   using Loaded = std::shared_ptr<const Photo>;
   struct Coming {

@@ -11,6 +11,7 @@
 #include "trainer/model_files.h"
 #include "trainer/photos.h"
 #include "trainer/renderer.h"
+#include "trainer/starting_points.h"
 #include "trainer/test_scenes.h"
 
 namespace trainer {
@@ -348,7 +349,7 @@ TEST_F(TrainingTest, LearnsViewsThatItHasNotSeen) {
   EXPECT_GT(psnr.back(), psnr.front() + 3);
   EXPECT_GT(psnr.back(), 25);
   for (const char* line :
-       {"\nLoading dataset\n", "\nInitial splat initialization started\n", "s: 60 splats\n",
+       {"\nLoading dataset\n", "\nInitial splat initialization started\n", "s: 100 splats\n",
         "\nTraining progress: iteration=400 total=400 lod=0 ", "\nRefine iter 400, ",
         "\nExport succeeded", "\nTraining loop completed\n", "\nDone training!\n"}) {
     EXPECT_THAT(output.text, HasSubstr(line));
@@ -366,6 +367,54 @@ TEST_F(TrainingTest, LearnsViewsThatItHasNotSeen) {
   at = again.text.find("PSNR ");
   ASSERT_NE(at, again.text.npos) << again.text;
   EXPECT_NEAR(std::stod(again.text.substr(at + 5)), psnr.back(), 0.5);
+}
+
+// Behind the splats stands a wall on which COLMAP finds nothing.
+TEST_F(TrainingTest, BeginsOnPlainWallsToo) {
+  constexpr float kWall = 2;
+  const auto dataset = read_dataset(folder_);
+  ASSERT_TRUE(dataset);
+  Renderer renderer;
+  for (const View& view : dataset->views) {
+    const Camera& camera = view.camera;
+    const auto& r = camera.rotation;
+    Image image = renderer.render(some_splats(60, 0.2f), camera, 0);
+    for (int y = 0; y < kHeight; ++y) {
+      for (int x = 0; x < kWidth; ++x) {
+        const float right = (float(x) + 0.5f - camera.cx) / camera.fx;
+        const float down = (float(y) + 0.5f - camera.cy) / camera.fy;
+        const auto way = [&](size_t i) { return r[i] * right + r[3 + i] * down + r[6 + i]; };
+        const float depth = (kWall - camera.position[2]) / way(2);
+        for (int c = 0; c < 3; ++c) {
+          const float place = camera.position[0] + depth * way(0) + depth * way(1) + float(c);
+          image.row(c, y)[x] += image.row(3, y)[x] * (0.5f + 0.2f * std::sin(place));
+        }
+      }
+    }
+    write_photo(view.photo, image);
+  }
+  const auto photos = Photos::open(dataset->views, kWidth, Alpha::kMasked, 1 << 30, 1);
+  ASSERT_TRUE(photos);
+  const auto points = fill_gaps(dataset->points, *photos);
+  ASSERT_TRUE(points);
+  const auto added = std::span(*points).subspan(dataset->points.size());
+  size_t on_wall = 0, in_air = 0, in_the_way = 0;
+  for (const Point& point : added) {
+    const auto [x, y, z] = std::to_array(point.position);
+    on_wall += std::abs(z - kWall) < 0.5f;
+    in_air += z < 1;
+    for (const View& view : dataset->views) {
+      const auto& at = view.camera.position;
+      in_the_way += std::hypot(x - at[0], y - at[1], z - at[2]) < 1;
+    }
+  }
+  EXPECT_GT(added.size(), 300u);
+  EXPECT_GT(on_wall, added.size() / 2);
+  EXPECT_LT(in_air, added.size() / 8);
+  EXPECT_EQ(in_the_way, 0u) << "where the cameras were";
+
+  const std::vector<Point> few(dataset->points.begin(), dataset->points.begin() + 9);
+  EXPECT_EQ(fill_gaps(few, *photos)->size(), 9u) << "too few to know a depth by";
 }
 
 TEST_F(TrainingTest, EvensOutThePhotosExposures) {
