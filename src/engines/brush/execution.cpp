@@ -39,6 +39,7 @@ JSON_RECORD(BrushTrainingCheckpoint,
             optional("resolved", &BrushTrainingCheckpoint::resolved),
             defaulted("oomRetryUsed", &BrushTrainingCheckpoint::oom_retry_used),
             defaulted("oomRetryStarted", &BrushTrainingCheckpoint::oom_retry_started),
-            optional("oomRetrySourceCount", &BrushTrainingCheckpoint::oom_retry_source_count));
+            optional("oomRetrySourceCount", &BrushTrainingCheckpoint::oom_retry_source_count),
+            optional("splatsInMemory", &BrushTrainingCheckpoint::splats_in_memory));
 
 }  // namespace torvane::engines

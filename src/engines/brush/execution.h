@@ -69,6 +69,8 @@ struct BrushTrainingCheckpoint {
   bool oom_retry_used = false;
   bool oom_retry_started = false;
   std::optional<uint64_t> oom_retry_source_count;  // splats of the training that failed
+  // How many splats the memory had room for, where that was fewer than `resolved` allows.
+  std::optional<uint32_t> splats_in_memory;
 
   bool operator==(const BrushTrainingCheckpoint&) const = default;
   static const json::Type& json();

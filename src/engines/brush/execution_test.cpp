@@ -29,7 +29,7 @@ TEST(BrushExecution, Checkpoints) {
     "resolved": {"profile": "highEmergency", "detectedTotalMemoryMb": null,
       "configuredMaxSplats": null,
       "preset": {"totalSteps": 30000, "maxResolution": 1600, "refineEvery": 200}},
-    "oomRetryUsed": true, "oomRetryStarted": true, "oomRetrySourceCount": 0})";
+    "oomRetryUsed": true, "oomRetryStarted": true, "oomRetrySourceCount": 0, "splatsInMemory": 4})";
   constexpr std::string_view empty = R"({"oomRetryUsed": false, "oomRetryStarted": false})";
   check_record<BrushTrainingCheckpoint>({
       {full, full},
@@ -37,7 +37,8 @@ TEST(BrushExecution, Checkpoints) {
       {"[]", empty},
       {R"({"executionOptions": null})", empty},
       {R"({"oomRetryUsed": null})", "invalid type"},
-      {"[null, null, null, null, null, null, null, false, false, null, null]", "invalid length"},
+      {"[null, null, null, null, null, null, null, false, false, null, null, null]",
+       "invalid length"},
   });
 }
 

@@ -3,7 +3,9 @@
 #include "pipeline/run/test_project.h"
 #include "pipeline/stages/stages.h"
 #include "pipeline/training/test_run.h"
+#include "pipeline/training/trainer_settings.h"
 #include "platform/user_folders.h"
+#include "presets/smaller_training.h"
 #include "reconstruction/splats/test_model.h"
 
 namespace torvane::pipeline {
@@ -149,8 +151,34 @@ TEST_F(TrainingStage, AModelThatMemoryHasLimitedIsKnownAsSuch) {
   const auto trained = train(run);
   ASSERT_TRUE(trained) << trained.error().text();
   const auto training = load_pipeline_state(run.paths)->brush_training;
-  EXPECT_EQ(training.resolved->preset.max_splats, 87U);
-  EXPECT_GT(training.initial_resolved->preset.max_splats, 87U);
+  EXPECT_EQ(training.splats_in_memory, 87U);
+  EXPECT_GT(training.resolved->preset.max_splats, 87U);
+
+  // Its file was lost, and there is more room now.
+  EXPECT_TRUE(platform::remove_tree(run.paths.brush_dir / "collection-training-0"));
+  run.state.brush_complete = false;
+  answers({writes_model});
+  ASSERT_TRUE(train(run));
+  EXPECT_FALSE(run.state.brush_training.splats_in_memory);
+}
+
+// They took what the memory had room for as a setting.
+TEST_F(TrainingStage, AdditionsOfEarlierVersionsCanBeTrainedAgain) {
+  const TrustedInitialization model{.identity = {.splat_count = 2000}};
+  engines::BrushTrainingCheckpoint& training = run.state.brush_training;
+  run.state.preset = Quality::kBalanced;
+  ASSERT_TRUE(settle_trainer_settings(run, {}, model));
+  const auto full = training.resolved;
+  const auto smaller = presets::oom_retry_preset(*full, 3001, 2000);
+  for (const auto& settings : {full, smaller}) {
+    training.resolved = settings;
+    training.oom_retry_started = settings == smaller;
+    training.oom_retry_source_count = 3001;
+    training.resolved->preset.max_splats = 1999;
+    const auto settled = settle_trainer_settings(run, {}, model);
+    EXPECT_TRUE(settled) << settled.error().text();
+    EXPECT_EQ(training.resolved, settings);
+  }
 }
 
 TEST_F(TrainingStage, TellsOfEachAttemptBeforeItBegins) {

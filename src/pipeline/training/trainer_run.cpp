@@ -51,7 +51,7 @@ Result<Path> train_once(Run& run, const engines::TrainingGpu& gpu,
       request.warm_start = recipe->warm_parameters;
   }
   auto model = engines::run_trainer(step, request, run.context);
-  if (model && limit) training.resolved->preset.max_splats = limit;
+  if (model) training.splats_in_memory = limit;
   // A retry that the user has stopped is still to be done.
   if (is_retry && (model || !model.error().is_cancelled())) training.oom_retry_used = true;
   TRY(save_training_state(run.paths, run.state));

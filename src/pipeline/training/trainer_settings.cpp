@@ -3,6 +3,7 @@
 #include "pipeline/artifacts/training_dataset.h"
 #include "pipeline/training/model_coverage.h"
 #include "presets/panorama_preset.h"
+#include "presets/smaller_training.h"
 #include "reconstruction/colmap/model_reader.h"
 
 namespace torvane::pipeline {
@@ -95,11 +96,29 @@ class Settings {
   uint64_t sparse_points_ = 0;
 };
 
+// Earlier versions kept in the settings how many splats the memory had room for. That says nothing
+// of the next training, and a model that it goes on with may have more.
+void restore_splat_limit(engines::BrushTrainingCheckpoint& training,
+                         std::optional<uint64_t> initial_splats) {
+  std::optional<ResolvedBrushTrainingPreset>& settings = training.resolved;
+  const auto& first = training.initial_resolved;
+  if (!settings || !first) return;
+  if (settings->profile == first->profile) {
+    settings->preset.max_splats = first->preset.max_splats;
+  } else if (initial_splats && settings->preset.max_splats < initial_splats) {
+    const auto smaller =
+        presets::oom_retry_preset(*first, training.oom_retry_source_count, *initial_splats);
+    if (smaller && smaller->profile == settings->profile) settings = smaller;
+  }
+}
+
 }  // namespace
 
 Result<> settle_trainer_settings(Run& run, std::optional<uint64_t> memory_mib,
                                  const std::optional<TrustedInitialization>& initialization) {
   engines::BrushTrainingCheckpoint& training = run.state.brush_training;
+  restore_splat_limit(training, initialization ? std::optional(initialization->identity.splat_count)
+                                               : std::nullopt);
   if (!training.resolved)
     training.resolved = TRY(Settings(run, memory_mib, initialization).resolve());
   if (!training.initial_resolved) training.initial_resolved = training.resolved;

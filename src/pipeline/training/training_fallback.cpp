@@ -21,6 +21,7 @@ Result<bool> take_training_fallback(Run& run, const Error& failure) {
     if (smaller) training.resolved = std::move(smaller);
   } else {
     training.resolved.reset();
+    training.initial_resolved.reset();
   }
 
   plan->fallback.training_fallbacks_used = 1;
