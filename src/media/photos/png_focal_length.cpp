@@ -4,6 +4,7 @@
 #include "base/sha256.h"
 #include "base/text.h"
 #include "engines/colmap/version.h"
+#include "media/photos/focal_length.h"
 #include "media/pictures/picture_segments.h"
 #include "media/pictures/xmp.h"
 
@@ -102,12 +103,6 @@ std::optional<Number> positive_number(std::string_view text) {
   return std::isfinite(number.value) && number.value > 0 ? std::optional(number) : std::nullopt;
 }
 
-// How many of EXIF's units make a millimetre: inch, centimetre, millimetre, micrometre.
-std::optional<double> units_per_millimetre(uint32_t unit) {
-  constexpr double kUnits[] = {1 / 25.4, 0.1, 1, 1000};
-  return unit >= 2 && unit <= 5 ? std::optional(kUnits[unit - 2]) : std::nullopt;
-}
-
 std::optional<FocalRecord> focal_length(const PictureHeader& header) {
   const auto properties = camera_properties(header);
   if (!properties) return std::nullopt;
@@ -128,7 +123,7 @@ std::optional<FocalRecord> focal_length(const PictureHeader& header) {
   const auto scale = units_per_millimetre(record.unit);
   if (!millimetres || !resolution || resolution->divisor <= 1 || !scale) return std::nullopt;
   const double pixels = millimetres->value * resolution->value * *scale;
-  if (!std::isfinite(pixels) || pixels <= 0) return std::nullopt;
+  if (!is_possible_focal_length(pixels, size)) return std::nullopt;
   record.checkpoint = {.width = size.width,
                        .height = size.height,
                        .camera_params = {pixels, size.width / 2.0, size.height / 2.0, 0}};

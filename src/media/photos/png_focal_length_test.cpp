@@ -36,7 +36,11 @@ TEST(PngFocalLength, IsReadWhereThePictureSpeaksPlainly) {
       {"compressed", xmp_chunk(xmp(all), true), 200},
       {"fractions", with("'4'", "'425/100'"), 212.5},
       {"centimetres", with("Unit='2'", "Unit='3'"), 508},
-      {"micrometres", with("Unit='2'", "Unit='5'"), 5'080'000},
+      {"micrometres",
+       told("exif:FocalLength='4' exif:FocalPlaneXResolution='5/100' "
+            "exif:FocalPlaneResolutionUnit='5' " +
+            size),
+       200},
       {"an upright picture", told(all + "tiff:Orientation='1'"), 200},
       {"the size in TIFF's words", told(camera + "tiff:ImageWidth='40' tiff:ImageLength='30'"),
        200},
@@ -49,6 +53,7 @@ TEST(PngFocalLength, IsReadWhereThePictureSpeaksPlainly) {
       {"a second focal length", told(all + "exif:FocalLengthIn35mmFilm='28'"), 0},
       {"a whole resolution", with("2540/2", "2540/1"), 0},
       {"a decimal resolution", with("2540/2", "1270"), 0},
+      {"a lens that doesn't exist", with("'4'", "'4000'"), 0},
       {"no unit", with("Unit='2'", "Unit='1'"), 0},
       {"a negative length", with("'4'", "'-4'"), 0},
       {"a comma", with("'4'", "'4,25'"), 0},

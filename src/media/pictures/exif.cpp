@@ -29,6 +29,23 @@ std::optional<uint32_t> unsigned_value(const ExifEntry* entry) {
   }
 }
 
+// All must have a denominator other than 0.
+std::optional<std::vector<double>> rational_values(const ExifEntry* entry) {
+  if (!entry || entry->format != EXIF_FORMAT_RATIONAL) return std::nullopt;
+  std::vector<double> values;
+  for (size_t offset = 0; offset + 8 <= entry->size; offset += 8) {
+    const ExifRational value = exif_get_rational(entry->data + offset, byte_order(entry));
+    if (value.denominator == 0) return std::nullopt;
+    values.push_back(static_cast<double>(value.numerator) / value.denominator);
+  }
+  return values;
+}
+
+std::optional<double> rational_value(const ExifEntry* entry) {
+  const auto values = rational_values(entry);
+  return values && values->size() == 1 ? std::optional(values->front()) : std::nullopt;
+}
+
 }  // namespace
 
 Exif::Exif(std::string_view block)
@@ -53,6 +70,20 @@ uint8_t Exif::orientation() const {
   return value >= 1 && value <= 8 ? value : 1;
 }
 
+std::optional<double> Exif::focal_length() const {
+  return rational_value(find(data_, EXIF_IFD_EXIF, EXIF_TAG_FOCAL_LENGTH));
+}
+std::optional<uint32_t> Exif::focal_length_on_film() const {
+  return unsigned_value(find(data_, EXIF_IFD_EXIF, EXIF_TAG_FOCAL_LENGTH_IN_35MM_FILM));
+}
+std::optional<double> Exif::sensor_resolution() const {
+  return rational_value(find(data_, EXIF_IFD_EXIF, EXIF_TAG_FOCAL_PLANE_X_RESOLUTION));
+}
+uint32_t Exif::sensor_resolution_unit() const {
+  return unsigned_value(find(data_, EXIF_IFD_EXIF, EXIF_TAG_FOCAL_PLANE_RESOLUTION_UNIT))
+      .value_or(0);
+}
+
 bool Exif::has_gps(uint16_t tag) const { return find(data_, EXIF_IFD_GPS, tag) != nullptr; }
 
 std::optional<std::string> Exif::gps_text(uint16_t tag) const {
@@ -68,15 +99,7 @@ std::optional<uint32_t> Exif::gps_unsigned(uint16_t tag) const {
 }
 
 std::optional<std::vector<double>> Exif::gps_rationals(uint16_t tag) const {
-  const ExifEntry* entry = find(data_, EXIF_IFD_GPS, tag);
-  if (!entry || entry->format != EXIF_FORMAT_RATIONAL) return std::nullopt;
-  std::vector<double> values;
-  for (size_t offset = 0; offset + 8 <= entry->size; offset += 8) {
-    const ExifRational value = exif_get_rational(entry->data + offset, byte_order(entry));
-    if (value.denominator == 0) return std::nullopt;
-    values.push_back(static_cast<double>(value.numerator) / value.denominator);
-  }
-  return values;
+  return rational_values(find(data_, EXIF_IFD_GPS, tag));
 }
 
 }  // namespace torvane::media

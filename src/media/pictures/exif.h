@@ -19,6 +19,13 @@ class Exif {
   // height as its width.
   uint8_t orientation() const;
 
+  // In millimetres; `on_film` is that of a lens which shows the same on 35 mm film.
+  std::optional<double> focal_length() const;
+  std::optional<uint32_t> focal_length_on_film() const;
+  // Pixels in each unit of the sensor's width.
+  std::optional<double> sensor_resolution() const;
+  uint32_t sensor_resolution_unit() const;
+
   // Tags of the GPS directory; nothing when the tag is missing or of another type.
   bool has_gps(uint16_t tag) const;
   std::optional<std::string> gps_text(uint16_t tag) const;

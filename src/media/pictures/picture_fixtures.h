@@ -52,17 +52,26 @@ inline std::string directory(uint32_t offset, const std::vector<Tag>& tags) {
   return entries + big_endian(0, 4) + values;
 }
 
-inline std::string exif(const std::vector<Tag>& tags, const std::vector<Tag>& gps = {}) {
+enum class ExifDirectory : uint16_t { kCamera = 0x8769, kGps = 0x8825 };
+
+inline std::string exif(const std::vector<Tag>& tags, const std::vector<Tag>& inner = {},
+                        ExifDirectory kind = ExifDirectory::kGps) {
   std::vector<Tag> first = tags;
-  uint32_t gps_begin = 0;
-  if (!gps.empty()) {
-    first.push_back({0x8825, 4, 1, big_endian(0, 4)});
-    gps_begin = 8 + directory(8, first).size();
-    first.back().value = big_endian(gps_begin, 4);
+  uint32_t inner_begin = 0;
+  if (!inner.empty()) {
+    first.push_back({static_cast<uint16_t>(kind), 4, 1, big_endian(0, 4)});
+    inner_begin = 8 + directory(8, first).size();
+    first.back().value = big_endian(inner_begin, 4);
   }
   std::string block = std::string("MM\0\x2A", 4) + big_endian(8, 4) + directory(8, first);
-  if (!gps.empty()) block += directory(gps_begin, gps);
+  if (!inner.empty()) block += directory(inner_begin, inner);
   return block;
+}
+inline std::string camera_exif(const std::vector<Tag>& tags) {
+  return exif({}, tags, ExifDirectory::kCamera);
+}
+inline std::string focal_length_on_film(uint16_t millimetres) {
+  return camera_exif({short_tag(0xA405, millimetres)});
 }
 inline std::string orientation(uint16_t value) { return exif({short_tag(0x112, value)}); }
 

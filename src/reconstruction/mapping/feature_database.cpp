@@ -1,8 +1,11 @@
 #include "reconstruction/mapping/feature_database.h"
 
+#include <cmath>
+#include <cstring>
 #include <ranges>
 
 #include "base/text.h"
+#include "media/photos/focal_length.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/database.h"
 #include "reconstruction/colmap/model_reader.h"
@@ -93,6 +96,41 @@ Result<std::map<std::string, uint32_t, std::less<>>> read_image_cameras(const Pa
     cameras.emplace(TRY(row.text(0)), camera);
   }
   return cameras;
+}
+
+Result<> correct_focal_length(const Path& database, const Path& images, const NameSet& names,
+                              const CancelToken& cancel) {
+  const auto id = TRY(find_begun_camera(database, names));
+  if (!id) return {};
+  const auto connection = TRY(map_colmap_database_error(SqliteDatabase::open_writable(database)));
+  auto camera = TRY(map_colmap_database_error(
+      connection.query("SELECT width,height,params FROM cameras WHERE camera_id=?")));
+  camera.bind(1, *id);
+  TRY(map_colmap_database_error(camera.next()));
+  const auto width = TRY(map_colmap_database_error(camera.checked_number<uint32_t>(0)));
+  const auto height = TRY(map_colmap_database_error(camera.checked_number<uint32_t>(1)));
+  std::string params(camera.bytes(2).value_or(""));
+  double focal = 0;
+  if (params.size() < sizeof(focal)) return {};
+  std::memcpy(&focal, params.data(), sizeof(focal));
+
+  std::vector<Path> photos;
+  for (const std::string& name : names) photos.push_back(images / name);
+  const auto usual = TRY(media::usual_focal_length(photos, cancel));
+  const bool is_sound = usual ? std::abs(focal / *usual - 1) < 0.1
+                              : media::is_possible_focal_length(focal, {width, height});
+  if (is_sound) return {};
+
+  constexpr double kGuess = 1.2;  // COLMAP's
+  focal = usual.value_or(kGuess * std::max(width, height));
+  std::memcpy(params.data(), &focal, sizeof(focal));
+  auto update = TRY(map_colmap_database_error(connection.query(
+      "UPDATE cameras SET params=CAST(? AS BLOB),prior_focal_length=? WHERE camera_id=?")));
+  update.bind(1, params);
+  update.bind(2, usual.has_value());
+  update.bind(3, *id);
+  TRY(map_colmap_database_error(update.next()));
+  return {};
 }
 
 Result<> take_over_lenses(const Path& database, const Path& model) {

@@ -20,6 +20,12 @@ Result<std::optional<uint32_t>> find_begun_camera(const Path& database, const Na
 // The camera of every image in the database, by the image's name.
 Result<std::map<std::string, uint32_t, std::less<>>> read_image_cameras(const Path& database);
 
+// COLMAP gives the one camera of photos the focal length that the first of them states, and relies
+// on it however absurd it is. Afterwards it has what the photos usually state, or COLMAP's guess
+// for photos that state nothing.
+Result<> correct_focal_length(const Path& database, const Path& images, const NameSet& names,
+                              const CancelToken& cancel);
+
 // Gives the database's cameras the lenses that a model has found out since. Pictures that join them
 // are compared with these.
 Result<> take_over_lenses(const Path& database, const Path& model);

@@ -94,6 +94,8 @@ Result<> run_colmap_feature_extractor(FeatureExtraction extraction, const engine
   if (const auto sphere = TRY(read_panorama_camera(extraction.database)))
     extraction.panorama = sphere;
   TRY(take_in_pending_changes(extraction.database));
+  const bool has_known_lens =
+      extraction.existing_camera || extraction.camera_params || extraction.panorama;
   // COLMAP would give the pictures that a cancelled extraction has left another camera.
   if (!extraction.existing_camera)
     extraction.existing_camera = TRY(find_begun_camera(extraction.database, names));
@@ -104,7 +106,8 @@ Result<> run_colmap_feature_extractor(FeatureExtraction extraction, const engine
   auto complete = validate_feature_database(extraction.database, names, run.cancel);
   if (!complete && !complete.error().is_cancelled())
     engines::append_colmap_explanation(step, complete.error().text());
-  return complete;
+  if (!complete || has_known_lens) return complete;
+  return correct_focal_length(extraction.database, extraction.images, names, run.cancel);
 }
 
 }  // namespace torvane::reconstruction

@@ -112,7 +112,7 @@ struct DatabasePair {
 inline void make_database(const Path& path, int images, const std::vector<DatabasePair>& pairs,
                           int camera_model = 2) {
   std::string sql = fmt::format(
-      "BEGIN; CREATE TABLE cameras(camera_id, model, prior_focal_length, params);"
+      "BEGIN; CREATE TABLE cameras(camera_id, model, prior_focal_length, params, width, height);"
       "CREATE TABLE images(image_id, name, camera_id);"
       "CREATE TABLE keypoints(image_id, rows, cols, data);"
       "CREATE TABLE descriptors(image_id, rows, cols, data);"
@@ -122,7 +122,7 @@ inline void make_database(const Path& path, int images, const std::vector<Databa
       "CREATE TABLE rig_sensors(rig_id, sensor_id, sensor_type);"
       "CREATE TABLE frames(frame_id, rig_id);"
       "CREATE TABLE frame_data(frame_id, data_id, sensor_id, sensor_type);"
-      "INSERT INTO cameras VALUES(1, {}, 0, NULL); INSERT INTO rigs VALUES(1, 1, 0);",
+      "INSERT INTO cameras VALUES(1, {}, 0, NULL, 40, 30); INSERT INTO rigs VALUES(1, 1, 0);",
       camera_model);
   for (int i = 1; i <= images; ++i)
     sql += fmt::format(

@@ -2,6 +2,7 @@
 #include "base/text.h"
 #include "engines/probe.h"
 #include "json/json.h"
+#include "media/pictures/picture_fixtures.h"
 #include "reconstruction/colmap/model_reader.h"
 #include "reconstruction/colmap/test_database.h"
 #include "reconstruction/colmap/validated_model.h"
@@ -131,6 +132,46 @@ TEST_F(SparseModel, AnExtractionThatWasCancelledGoesOnWithItsCamera) {
   ASSERT_TRUE(cameras.next().value());
   EXPECT_EQ(cameras.number<int>(0), 1);
   EXPECT_EQ(read_database_totals(database)->images, 12u);
+}
+
+TEST_F(SparseModel, PhotosThatStateAnAbsurdFocalLengthAreNotBelieved) {
+  using media::fixtures::focal_length_on_film;
+  const Path photos = folder / "photos";
+  ASSERT_TRUE(platform::create_folders(photos));
+  const auto write = [&](const char* name, const std::string& exif) {
+    std::string photo = platform::read_file(images / "IMG_0001.jpg").value();
+    photo.erase(2,
+                2 + size_t{static_cast<uint8_t>(photo[4])} * 256 + static_cast<uint8_t>(photo[5]));
+    photo.insert(2, media::fixtures::exif_segment(exif));
+    EXPECT_TRUE(platform::remove_file(photos / name));
+    EXPECT_TRUE(platform::write_new_file(photos / name, photo));
+  };
+  const Path all = list("photos.txt", {"1.jpg", "2.jpg", "3.jpg"});
+  // In pixels, and whether COLMAP may rely on it.
+  const auto camera = [&](const std::string& first, const std::string& others) {
+    write("1.jpg", first);
+    write("2.jpg", others);
+    write("3.jpg", others);
+    EXPECT_TRUE(platform::remove_file(database));
+    check(run_colmap_feature_extractor(
+        {.database = database, .images = photos, .image_list = all, .max_features = 50}, step,
+        run));
+    const auto connection = ColmapDatabase::open_immutable(database).value();
+    auto row = connection.query("SELECT params,prior_focal_length FROM cameras").value();
+    EXPECT_TRUE(row.next().value());
+    double focal = 0;
+    std::memcpy(&focal, row.values().bytes(0)->data(), sizeof(focal));
+    return std::pair(std::lround(focal), row.number<int>(1).value());
+  };
+  const std::string silent = media::fixtures::exif({}), phone = focal_length_on_film(26);
+  const auto guess = camera(silent, silent), known = camera(phone, phone);
+  EXPECT_EQ(guess.second, 0);
+  EXPECT_EQ(known.second, 1);
+  for (const int absurd : {65535, 600, 1}) {
+    EXPECT_EQ(camera(focal_length_on_film(absurd), silent), guess) << absurd;
+    EXPECT_EQ(camera(focal_length_on_film(absurd), phone), known) << absurd;
+  }
+  EXPECT_EQ(camera(focal_length_on_film(200), phone), known);
 }
 
 TEST_F(SparseModel, PanoramasWithKnownPlacesGetTheirTrueSize) {
