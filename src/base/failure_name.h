@@ -38,6 +38,7 @@ enum class FailureName {
   kUnreadableVideo,
   kPanorama,  // that was to be an ordinary capture
   kChangedCaptures,
+  kMissingVideo,         // that is to give more pictures
   kUnusableCaptures,     // they are read well, but no model can come of them
   kUnconnectedCaptures,  // with the project that they were to join
 
@@ -77,7 +78,7 @@ ENUM_NAMES(FailureName, "cancelled", "small_images", "image_order", "input_proje
            "camera_relation", "model_condition", "source_project", "several_cards", "no_capture",
            "unusable_file", "unreadable_name", "unreadable_list", "unusable_photos",
            "too_few_pictures", "incomplete_picture", "unreadable_picture", "damaged_picture",
-           "unreadable_video", "panorama", "changed_captures", "unusable_captures",
+           "unreadable_video", "panorama", "changed_captures", "missing_video", "unusable_captures",
            "unconnected_captures", "unknown_project", "unfinished_source", "incomplete_source",
            "changed_source_project", "no_source_project", "damaged_copy", "incomplete_history",
            "foreign_model", "no_usable_model", "generation_runs", "damaged_edits", "lost_import",

@@ -110,7 +110,8 @@ Result<PipelineResult> dispatch_generation_run(const RunRequest& request,
           .project = std::move(documents.project),
           .state = std::move(documents.state),
           .attempt_id = request.run_id.value_or(platform::random_uuid()).text(),
-          .configuration_inferred = request.configuration_inferred};
+          .configuration_inferred = request.configuration_inferred,
+          .can_be_continued = request.can_be_continued};
   if (TRY(finish_publication(run, log))) return *run.result;
   const uint64_t earlier_ms = run.project.duration_ms.value_or(0);
   const auto failed = [&](const Error& error) {

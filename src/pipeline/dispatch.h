@@ -14,6 +14,8 @@ struct RunRequest {
   std::optional<Uuid> run_id;  // of the task that runs
   // The project never said with which settings it was begun: the task has those of today.
   bool configuration_inferred = false;
+  // Whoever reads how the run has ended can let it go on.
+  bool can_be_continued = true;
 };
 
 // On the calling thread, which works under the run's configuration. A first run, a continued one

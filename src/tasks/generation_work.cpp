@@ -98,7 +98,8 @@ Result<TaskServiceSetup> generation_setup(const Path& folder, const engines::Eng
         return pipeline::dispatch_generation_run(
             {.paths = paths,
              .engines = engines,
-             .configuration_inferred = order.task.configuration_inferred},
+             .configuration_inferred = order.task.configuration_inferred,
+             .can_be_continued = order.task.source != "cli"},
             run);
       },
       .check_inputs =

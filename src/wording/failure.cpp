@@ -193,6 +193,10 @@ const std::vector<Explanation>& explanations() {
        "素材文件已发生变化",
        "请重新查看素材，然后再次生成。",
        {kLookAgain, kContinue}},
+      {{kMissingVideo},
+       "这个视频的一部分没有加入模型，需要它的更多画面，但现在找不到它",
+       "请把它放回原处或连接它所在的磁盘，然后继续。没有它也可以继续，但模型会缺少这一部分。",
+       {kContinue}},
 
       // The machine
       {{kGenerationRuns}, "正在生成另一个模型", "完成后才能开始这一个。", {kShowRunning}},

@@ -24,6 +24,14 @@ inline std::vector<FailureCase> failure_cases() {
       {Error::io(ENOSPC).with_context("io_substep=write\npath=/models"),
        "The disk is full: /models\nFree some space, then try again.",
        "磁盘已满：/models\n请腾出一些空间，然后再试一次。"},
+      {named(FailureName::kMissingVideo, Error::message("x")).about("/card/garden.mp4"),
+       "A part of this video hasn't joined the model. More of its pictures would help, but it "
+       "can't be found: /card/garden.mp4\nPut it back or connect its drive, then continue. You "
+       "can continue without it, but the model will lack that part.",
+       "这个视频的一部分没有加入模型，需要它的更多画面，但现在找不到它："
+       "/card/garden.mp4\n"
+       "请把它放回原处或连接它所在的磁盘，然后继续。"
+       "没有它也可以继续，但模型会缺少这一部分。"},
       {named(FailureName::kDamagedPicture, Error::message("bad")).about("/a/IMG_1.jpg"),
        "This picture is damaged: /a/IMG_1.jpg\nCopy it again or remove it, then try again.",
        "这张图片已损坏：/a/IMG_1.jpg\n请重新复制或移除它，然后再试一次。"},

@@ -42,6 +42,8 @@ Result<media::ImageSequence> read_image_folder(const Path& folder, const Console
                     .with_advice(media::advice_for_folder(folder)));
   if (const auto others = media::captures_beside_pictures(folder); !others.empty())
     console.run.report({.message = media::unused_captures_warning(others), .warning = true});
+  if (const auto others = media::pictures_of_other_formats(folder); !others.empty())
+    console.run.report({.message = media::other_formats_warning(others), .warning = true});
   return images;
 }
 

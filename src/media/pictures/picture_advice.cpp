@@ -1,11 +1,23 @@
 #include "media/pictures/picture_advice.h"
 
+#include <set>
+
 #include "base/text.h"
 #include "media/accepted_files.h"
 #include "platform/files.h"
 
 namespace torvane::media {
 namespace {
+
+// As phones, cameras and programs name their files.
+std::string_view format_by_name(const Path& picture) {
+  const std::string extension = lower_ascii(picture.extension().native());
+  for (const std::string_view known :
+       {"HEIC", "HEIF", "AVIF", "WebP", "JXL", "JP2", "JFIF", "GIF", "TIFF", "TIF", "BMP", "DNG",
+        "CR2",  "CR3",  "NEF",  "NRW",  "ARW", "RAF", "ORF",  "RW2", "PEF",  "SRW", "GPR"})
+    if (extension == "." + lower_ascii(known)) return known;
+  return "";
+}
 
 // The format of a picture that is neither JPEG nor PNG, by its first bytes, else by its name.
 std::string_view other_format(const Path& picture) {
@@ -21,11 +33,7 @@ std::string_view other_format(const Path& picture) {
   if (start.starts_with("GIF8")) return "GIF";
   if (start.starts_with(std::string_view("II*\0", 4)) || start.starts_with("MM\0*")) return "TIFF";
   if (start.starts_with("BM")) return "BMP";
-  // Phones and cameras name their own formats.
-  const std::string extension = lower_ascii(picture.extension().native());
-  for (const std::string_view known : {"HEIC", "HEIF", "DNG", "CR2", "CR3", "NEF", "ARW", "RAF"})
-    if (extension == "." + lower_ascii(known)) return known;
-  return "";
+  return format_by_name(picture);
 }
 
 bool has_pictures(const Path& folder) {
@@ -94,6 +102,28 @@ std::vector<Path> captures_beside_pictures(const Path& folder) {
 std::string unused_captures_warning(const std::vector<Path>& captures) {
   return fmt::format("这里还有其他素材，不会使用：{}。如果它们也属于这个场景，请一并选择。",
                      first_names(shown_paths(captures)));
+}
+
+std::vector<std::string> pictures_of_other_formats(const Path& folder) {
+  std::vector<std::string> found;
+  std::set<std::string> used;
+  const auto name_alone = [](const Path& file) { return lower_ascii(file.stem().native()); };
+  for (const std::string& name :
+       platform::list_folder(folder).value_or(std::vector<std::string>())) {
+    if (is_folder_picture(folder / name)) used.insert(name_alone(name));
+    if (!name.starts_with('.') && !format_by_name(name).empty()) found.push_back(name);
+  }
+  std::erase_if(found, [&](const std::string& name) { return used.contains(name_alone(name)); });
+  std::ranges::sort(found, [](const auto& a, const auto& b) { return compare_natural(a, b) < 0; });
+  return found;
+}
+
+std::string other_formats_warning(const std::vector<std::string>& pictures) {
+  std::vector<std::string> names;
+  for (const std::string& name : pictures) names.push_back(shown(name));
+  return fmt::format(
+      "只能使用 JPG 和 PNG，因此不包括这些图片（{} 张）：{}。要使用它们，请将它们另存为 JPG。",
+      pictures.size(), first_names(std::move(names)));
 }
 
 }  // namespace torvane::media

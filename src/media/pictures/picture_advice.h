@@ -23,4 +23,9 @@ std::string advice_for_folder(const Path& folder);
 std::vector<Path> captures_beside_pictures(const Path& folder);
 std::string unused_captures_warning(const std::vector<Path>& captures);
 
+// The names of a folder's pictures that are neither JPG nor PNG. Those that lie there as one of
+// these, too, don't count: many cameras write each photo twice.
+std::vector<std::string> pictures_of_other_formats(const Path& folder);
+std::string other_formats_warning(const std::vector<std::string>& pictures);
+
 }  // namespace torvane::media

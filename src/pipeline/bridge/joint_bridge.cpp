@@ -1,5 +1,6 @@
 #include "pipeline/bridge/joint_bridge.h"
 
+#include "base/failure_name.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "media/video/frame_times.h"
@@ -9,6 +10,7 @@
 #include "pipeline/bridge/plan.h"
 #include "pipeline/bridge/takeover.h"
 #include "pipeline/bridge/workspace.h"
+#include "pipeline/inputs/input_paths.h"
 #include "pipeline/recovery/retry_archive.h"
 #include "pipeline/run/checkpoint.h"
 #include "pipeline/state/discarded_work.h"
@@ -106,6 +108,7 @@ Result<> plan_round(Run& run) {
     std::set<uint64_t> registered;
     for (const auto& record : source->panorama_records)
       if (in_model.contains(record.prepared_name)) registered.insert(record.source_index);
+    if (registered.empty()) continue;  // no frame leads from there to the model
     const auto& plan =
         plans.emplace_back(build_bridge_backfill_plan(*source->frames, registered, run.cancel()));
     TRY(run.cancel().check());
@@ -122,6 +125,45 @@ Result<> plan_round(Run& run) {
   settle_joint_bridge(run.state,
                       bridge.requested_frames > 0 ? kRunning : classify_bridge_plans(plans));
   return save_checkpoint(run);
+}
+
+// The sources that are to give frames and whose video can't be reached.
+std::vector<std::string> find_missing_videos(const Run& run) {
+  std::vector<std::string> missing;
+  for (const MaterialInput& material : std::get<MaterialInputs>(run.inputs().request.value).items) {
+    const auto source = std::ranges::find(run.inputs().sources, material.id, &SourceCheckpoint::id);
+    if (source != run.inputs().sources.end() && !source->bridge_frames.empty() &&
+        has_vanished(material.source))
+      missing.push_back(material.id);
+  }
+  return missing;
+}
+
+// Half a model takes as long to train as a whole one, and the video may only be in another room:
+// the user is asked for it, once.
+Result<> ask_for_videos(Run& run) {
+  const std::string& first = run.state.bridge_backfill.missing_videos.front();
+  const auto& materials = std::get<MaterialInputs>(run.inputs().request.value).items;
+  const auto material = std::ranges::find(materials, first, &MaterialInput::id);
+  TRY(platform::remove_tree(bridge_workspace(run.paths).work_dir));
+  settle_joint_bridge(run.state, kRunning);
+  TRY(save_checkpoint(run));
+  return fail(named(FailureName::kMissingVideo, Error::message("补充画面所需的视频不在原处"))
+                  .about(given_paths(material->source).front()));
+}
+
+// The run goes on without those that are still missing. False when no other is to give frames.
+bool leave_out_missing_videos(Run& run) {
+  const auto still_missing = find_missing_videos(run);
+  std::vector<std::string>& asked_for = run.state.bridge_backfill.missing_videos;
+  std::erase_if(asked_for,
+                [&](const std::string& id) { return !std::ranges::count(still_missing, id); });
+  bool others = false;
+  for (SourceCheckpoint& source : run.inputs().sources) {
+    if (std::ranges::count(asked_for, source.id)) source.bridge_frames.clear();
+    others = others || !source.bridge_frames.empty();
+  }
+  return others;
 }
 
 // The second attempt is the last: it counts as failed before it begins, so that a machine that it
@@ -192,8 +234,11 @@ Result<> bridge(Run& run) {
   const bool is_planned =
       run.state.bridge_backfill.status == kRunning && telemetry && telemetry->bridge;
   if (!is_planned) TRY(plan_round(run));
-  if (run.state.bridge_backfill.status == kRunning) return attempt_and_take_over(run);
-  return {};
+  if (run.state.bridge_backfill.status != kRunning) return {};
+  if (!run.can_be_continued) run.state.bridge_backfill.missing_videos = find_missing_videos(run);
+  if (leave_out_missing_videos(run)) return attempt_and_take_over(run);
+  settle_joint_bridge(run.state, kFailedRolledBack);
+  return save_checkpoint(run);
 }
 
 }  // namespace
@@ -210,6 +255,10 @@ Result<> publish_joint_bridge(Run& run) {
     if (const auto forgotten = forget_stopped_attempt(run); !forgotten)
       log::warning("pipeline::bridge", "The stopped attempt counts: {}", forgotten.error().text());
     return stopped;
+  }
+  if (auto missing = find_missing_videos(run); !missing.empty()) {
+    run.state.bridge_backfill.missing_videos = std::move(missing);
+    if (run.can_be_continued) return ask_for_videos(run);
   }
   return keep_first_model(run, identity, done.error());
 }

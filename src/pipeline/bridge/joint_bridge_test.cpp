@@ -3,6 +3,7 @@
 
 #include <fstream>
 
+#include "base/failure_name.h"
 #include "json/file.h"
 #include "media/pictures/picture_fixtures.h"
 #include "pipeline/bridge/workspace.h"
@@ -236,6 +237,50 @@ TEST_F(JointBridge, AVideoThatHasChangedGivesNoMoreFrames) {
   EXPECT_THAT(told, HasSubstr("INPUT_CHANGED"));
   EXPECT_EQ(steps_of_attempt(), 0u);
   expect_first_model(project);
+}
+
+TEST_F(JointBridge, AVideoThatIsAwayIsAskedForOnce) {
+  const Path card = folder / "card.mp4", elsewhere = folder / "elsewhere.mp4";
+  for (const bool comes_back : {true, false}) {
+    SCOPED_TRACE(comes_back);
+    ASSERT_TRUE(platform::remove_file(card));
+    ASSERT_TRUE(platform::copy_new(video, card));
+    const auto project = projects.make({card});
+    run.progress = [&](const process::StepProgress& step) {
+      if (step.stage == PipelineStage::kReconstructing)
+        (void)platform::rename_replacing(card, elsewhere);
+    };
+    const auto asked = dispatch_generation_run({.paths = project, .engines = mixed}, run);
+    ASSERT_FALSE(asked);
+    EXPECT_TRUE(is_named(asked.error(), FailureName::kMissingVideo)) << asked.error().text();
+    EXPECT_EQ(asked.error().file(), card);
+    EXPECT_FALSE(platform::path_exists(bridge_workspace(project).work_dir));
+
+    EXPECT_TRUE(!comes_back || platform::rename_replacing(elsewhere, card));
+    std::string warned;
+    run.progress = [&](const process::StepProgress& step) {
+      if (step.warning) warned += step.message + "\n";
+    };
+    generate(project);
+    if (comes_back) {
+      EXPECT_EQ(registered(project), kAll);
+    } else {
+      EXPECT_THAT(warned, HasSubstr("找不到 card.mp4，无法补充画面。"));
+      expect_first_model(project);
+    }
+  }
+}
+
+TEST_F(JointBridge, AVideoWithANewDateIsStillTheSame) {
+  const Path copied = folder / "copied.mp4";
+  ASSERT_TRUE(platform::copy_new(video, copied));
+  const auto project = projects.make({copied});
+  run.progress = [&](const process::StepProgress& step) {
+    if (step.stage == PipelineStage::kReconstructing)
+      std::filesystem::last_write_time(copied, std::filesystem::file_time_type::clock::now());
+  };
+  generate(project);
+  EXPECT_EQ(registered(project), kAll);
 }
 
 TEST_F(JointBridge, AVideoThatIsAddedToAFinishedProjectJoinsItsModel) {

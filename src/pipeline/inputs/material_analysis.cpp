@@ -272,6 +272,8 @@ Result<MaterialAnalysis> analyze_material(const engines::EnginePaths& engines,
   if (const auto* folder = std::get_if<ImageFolder>(&material.source.value)) {
     analysis.legacy_identity = analysis.identity;
     analysis.beside = media::captures_beside_pictures(folder->path);
+    if (const auto others = media::pictures_of_other_formats(folder->path); !others.empty())
+      analysis.warnings.push_back(media::other_formats_warning(others));
   }
   if (!analysis.video) return analysis;
   engines::VideoInfo video = *analysis.video;

@@ -155,15 +155,17 @@ TEST_F(MaterialAnalysisTest, TellsWhatLiesBesideItsPictures) {
   for (const char* name : {"trip/1.jpg", "trip/2.jpg", "trip/day 2/1.jpg", "trip/day 2/2.jpg"})
     add(name, photo);
   add("trip/walk.mp4");
+  for (const char* name : {"trip/10.HEIC", "trip/3.webp", "trip/1.CR2", "trip/._4.heic"}) add(name);
   const MaterialInput trip{.id = "a", .source = {ImageFolder{folder / "trip"}}};
   const std::vector found{*analyze_material(engines, trip, Quality::kFast, {}, run)};
   const Path day_2 = folder / "trip/day 2", walk = folder / "trip/walk.mp4";
   EXPECT_EQ(found[0].beside, (std::vector{day_2, walk}));
   const MaterialInput second{.id = "b", .source = {ImageFolder{day_2}}};
   const auto warnings = capture_warnings({trip, second}, found);
-  ASSERT_EQ(warnings.size(), 1u);
-  EXPECT_THAT(warnings[0], testing::HasSubstr(walk.native()));
-  EXPECT_THAT(warnings[0], testing::Not(testing::HasSubstr(day_2.native()))) << "it was chosen";
+  ASSERT_EQ(warnings.size(), 2u);
+  EXPECT_THAT(warnings[0], testing::HasSubstr("（2 张）：3.webp 10.HEIC。"));
+  EXPECT_THAT(warnings[1], testing::HasSubstr(walk.native()));
+  EXPECT_THAT(warnings[1], testing::Not(testing::HasSubstr(day_2.native()))) << "it was chosen";
 }
 
 TEST_F(MaterialAnalysisTest, RefusesPicturesThatCantBeOneCapture) {

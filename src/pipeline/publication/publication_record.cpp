@@ -22,24 +22,23 @@ uint64_t run_duration_ms(const project::ProjectMetadata& project, Time end) {
 std::optional<std::string> warning_of(const project::ProjectPaths& paths,
                                       const PipelineStateFile& state,
                                       const project::ProjectOutput& output) {
+  const InputCheckpoint none;
+  const InputCheckpoint& inputs = state.inputs ? *state.inputs : none;
+  const auto joined = registration_of_joined(
+      inputs, {.input_images = output.input_images, .registered_images = output.registered_images});
   std::vector<std::string> lines;
-  if (state.inputs)
-    for (auto& line :
-         {partial_material_warning(*state.inputs), damaged_photos_warning(*state.inputs),
-          incomplete_videos_warning(*state.inputs)})
-      if (line) lines.push_back(*line);
-  const reconstruction::SparseRegistration found{.input_images = output.input_images,
-                                                 .registered_images = output.registered_images};
-  if (auto low = low_registration_warning(found)) lines.push_back(*std::move(low));
-  if (auto failed = failed_bridge_warning(state.bridge_backfill, found))
-    lines.push_back(*std::move(failed));
-  if (auto turned = turned_camera_warning(database_path(paths)))
-    lines.push_back(*std::move(turned));
+  for (const auto& line : {partial_material_warning(inputs), damaged_photos_warning(inputs),
+                           incomplete_videos_warning(inputs), other_formats_warning(inputs),
+                           low_registration_warning(joined),
+                           failed_bridge_warning(inputs, state.bridge_backfill, joined),
+                           turned_camera_warning(database_path(paths))})
+    if (line) lines.push_back(*line);
   const auto most_splats = [](const auto& settings) {
     return settings ? settings->preset.max_splats.value_or(UINT32_MAX) : UINT32_MAX;
   };
   const auto& training = state.brush_training;
-  if (most_splats(training.resolved) < most_splats(training.initial_resolved))
+  if (training.splats_in_memory ||
+      most_splats(training.resolved) < most_splats(training.initial_resolved))
     lines.emplace_back("内存不足，模型没有达到所选质量应有的细节。");
   if (lines.empty()) return std::nullopt;
   return join(lines, "\n");

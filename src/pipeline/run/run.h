@@ -26,8 +26,9 @@ struct Run {
   // For the time that the model takes.
   std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now();
   std::string attempt_id = {};          // of this run, in what it records of its files
-  bool configuration_inferred = false;  // RunRequest tells of it
-  platform::FileDigests digests = {};   // of captures and of their pictures in the project
+  bool configuration_inferred = false;  // RunRequest tells of these
+  bool can_be_continued = true;
+  platform::FileDigests digests = {};  // of captures and of their pictures in the project
   ManifestCapture manifests = {};
   std::string_view colmap_log = "colmap.log";
   std::optional<Path> begun_model = {};  // that the mapper is to go on with

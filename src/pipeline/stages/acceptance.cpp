@@ -81,9 +81,10 @@ Result<> report_registration(const Run& run) {
                       .current = found.registered_images,
                       .total = found.input_images,
                       .unit = "images"});
+  const auto joined = registration_of_joined(run.inputs(), found);
   for (const auto& warning :
-       {partial_material_warning(run.inputs()), low_registration_warning(found),
-        failed_bridge_warning(run.state.bridge_backfill, found),
+       {partial_material_warning(run.inputs()), low_registration_warning(joined),
+        failed_bridge_warning(run.inputs(), run.state.bridge_backfill, joined),
         turned_camera_warning(run.database())})
     if (warning)
       run.context.report({.stage = PipelineStage::kValidatingReconstruction,

@@ -6,6 +6,7 @@
 #include "engines/graphics_cards/gpu_selection.h"
 #include "media/photos/image_staging.h"
 #include "media/photos/panorama_images.h"
+#include "media/pictures/picture_advice.h"
 #include "media/video/frame_times.h"
 #include "media/video/panorama_video.h"
 #include "media/video/video_frames.h"
@@ -157,6 +158,8 @@ Result<SourceCheckpoint> prepare_capture(Run& run, const MaterialInput& capture,
   taken.projection = TRY(
       media::resolve_input_projection_choice(capture.projection, analysis.projection_detection));
   taken.originals = TRY(list_input_sources(capture.source));
+  if (const auto* folder = std::get_if<ImageFolder>(&capture.source.value))
+    taken.other_formats = media::pictures_of_other_formats(folder->path);
   taken.video = analysis.video;
   taken.image_sequence = analysis.image_sequence;
   taken.dimensions = std::move(analysis.dimensions);

@@ -27,6 +27,7 @@ JSON_RECORD(BridgeBackfillCheckpoint, defaulted("status", &BridgeBackfillCheckpo
             nullable("selectedModel", &BridgeBackfillCheckpoint::selected_model),
             nullable("finalRegisteredImages", &BridgeBackfillCheckpoint::final_registered_images),
             nullable("finalPoints3d", &BridgeBackfillCheckpoint::final_points3d),
-            nullable("durationMs", &BridgeBackfillCheckpoint::duration_ms));
+            nullable("durationMs", &BridgeBackfillCheckpoint::duration_ms),
+            sparse("missingVideos", &BridgeBackfillCheckpoint::missing_videos));
 
 }  // namespace torvane::pipeline

@@ -56,6 +56,8 @@ struct BridgeBackfillCheckpoint {
   std::optional<uint64_t> final_registered_images;
   std::optional<uint64_t> final_points3d;
   std::optional<uint64_t> duration_ms;
+  // Sources whose video couldn't be found when it was to give frames. The user was asked for it.
+  std::vector<std::string> missing_videos;
 
   bool operator==(const BridgeBackfillCheckpoint&) const = default;
   static const json::Type& json();

@@ -24,7 +24,8 @@ JSON_RECORD(SourceCheckpoint, required("id", &SourceCheckpoint::id),
             nullable("frames", &SourceCheckpoint::frames).by_position(),
             defaulted("panoramaRecords", &SourceCheckpoint::panorama_records),
             defaulted("adopted", &SourceCheckpoint::adopted),
-            defaulted("bridgeFrames", &SourceCheckpoint::bridge_frames));
+            defaulted("bridgeFrames", &SourceCheckpoint::bridge_frames),
+            sparse("otherFormats", &SourceCheckpoint::other_formats));
 
 JSON_RECORD(SourceAdoption, required("sourceId", &SourceAdoption::source_id),
             required("plannedFrames", &SourceAdoption::planned_frames),

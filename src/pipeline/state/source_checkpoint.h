@@ -30,8 +30,9 @@ struct SourceCheckpoint {
   std::vector<uint32_t> camera_ids;
   std::optional<CameraAssignment> camera_assignment;
   VideoProjection projection = VideoProjection::kAuto;
-  std::vector<std::string> names;  // of the prepared pictures
-  std::vector<Path> originals;     // the user's files
+  std::vector<std::string> names;          // of the prepared pictures
+  std::vector<Path> originals;             // the user's files
+  std::vector<std::string> other_formats;  // pictures that lay with them and can't be used
   std::optional<engines::VideoInfo> video;
   std::optional<media::ImageSequenceInfo> image_sequence;
   std::vector<std::array<uint32_t, 2>> dimensions;  // width and height

@@ -131,6 +131,23 @@ std::optional<std::string> incomplete_videos_warning(const InputCheckpoint& chec
   return "不完整的视频只使用了其中已有的画面：" + media::first_names(names);
 }
 
+std::optional<std::string> other_formats_warning(const InputCheckpoint& checkpoint) {
+  std::vector<std::string> pictures;
+  for (const SourceCheckpoint& source : checkpoint.sources)
+    std::ranges::copy(source.other_formats, std::back_inserter(pictures));
+  if (pictures.empty()) return std::nullopt;
+  return media::other_formats_warning(pictures);
+}
+
+reconstruction::SparseRegistration registration_of_joined(
+    const InputCheckpoint& checkpoint, reconstruction::SparseRegistration found) {
+  for (const SourceAdoption& adoption : checkpoint.source_adoption)
+    if (!adoption.adopted &&
+        found.input_images - found.registered_images >= adoption.prepared_frames)
+      found.input_images -= adoption.prepared_frames;
+  return found;
+}
+
 std::optional<std::string> low_registration_warning(
     const reconstruction::SparseRegistration& found) {
   if (!found.below_minimum()) return std::nullopt;
@@ -139,11 +156,20 @@ std::optional<std::string> low_registration_warning(
                      100 * found.ratio(), 100 * minimum);
 }
 
-std::optional<std::string> failed_bridge_warning(const BridgeBackfillCheckpoint& bridge,
+std::optional<std::string> failed_bridge_warning(const InputCheckpoint& checkpoint,
+                                                 const BridgeBackfillCheckpoint& bridge,
                                                  const reconstruction::SparseRegistration& found) {
-  if (found.below_minimum() ||
-      found.ratio() >= presets::current_pipeline_config()->shared.bridge_trigger_ratio)
+  if (found.ratio() >= presets::current_pipeline_config()->shared.bridge_trigger_ratio)
     return std::nullopt;
+  if (!bridge.missing_videos.empty()) {
+    std::vector<std::string> names;
+    for (const std::string& id : bridge.missing_videos)
+      names.push_back(source_display_name(checkpoint, id));
+    return fmt::format(
+        "只有 {}/{} 张图片加入了模型，视频的一部分可能缺失：找不到 {}，无法补充画面。",
+        found.registered_images, found.input_images, join(names, "、"));
+  }
+  if (found.below_minimum()) return std::nullopt;
   const auto tell = [&](fmt::format_string<const uint64_t&, const uint64_t&> sentence) {
     return fmt::format(sentence, found.registered_images, found.input_images);
   };

@@ -23,14 +23,20 @@ std::optional<std::string> partial_material_warning(const InputCheckpoint& check
 // same.
 std::optional<std::string> damaged_photos_warning(const InputCheckpoint& checkpoint);
 std::optional<std::string> incomplete_videos_warning(const InputCheckpoint& checkpoint);
+std::optional<std::string> other_formats_warning(const InputCheckpoint& checkpoint);
 
-// The model holds fewer of all pictures than the configuration in force wants.
+// What there is to say of captures that did not join the model is said above.
+reconstruction::SparseRegistration registration_of_joined(const InputCheckpoint& checkpoint,
+                                                          reconstruction::SparseRegistration found);
+
+// The model holds fewer of these pictures than the configuration in force wants.
 std::optional<std::string> low_registration_warning(
     const reconstruction::SparseRegistration& found);
 
 // A part of a video is missing, and extra frames did not join it, were not enough, or there were
 // none.
-std::optional<std::string> failed_bridge_warning(const BridgeBackfillCheckpoint& bridge,
+std::optional<std::string> failed_bridge_warning(const InputCheckpoint& checkpoint,
+                                                 const BridgeBackfillCheckpoint& bridge,
                                                  const reconstruction::SparseRegistration& found);
 
 // The pictures whose matches this database has were taken by turning on the spot. Nothing where

@@ -101,7 +101,7 @@ TEST(SourceMessages, NameIncompleteVideos) {
 
 TEST(SourceMessages, TellOfAPartThatCouldNotBeJoined) {
   const auto warning = [](BridgeBackfillStatus status, uint64_t registered) {
-    return failed_bridge_warning({.status = status},
+    return failed_bridge_warning({}, {.status = status},
                                  {.input_images = 60, .registered_images = registered});
   };
   using enum BridgeBackfillStatus;
@@ -112,6 +112,25 @@ TEST(SourceMessages, TellOfAPartThatCouldNotBeJoined) {
   EXPECT_THAT(*warning(kNoBudget, 30), testing::EndsWith("视频没有更多画面可以补充。"));
   EXPECT_THAT(*warning(kCompleted, 30), testing::EndsWith("补充的画面还不够。"));
   EXPECT_FALSE(warning(kNotNeeded, 30));
+
+  InputCheckpoint checkpoint;
+  checkpoint.request.value = MaterialInputs{{{.id = "a", .source = {VideoFile{"/b/walk.mp4"}}}}};
+  EXPECT_EQ(
+      failed_bridge_warning(checkpoint, {.status = kFailedRolledBack, .missing_videos = {"a"}},
+                            {.input_images = 60, .registered_images = 20}),
+      "只有 20/60 张图片加入了模型，视频的一部分可能缺失：找不到 walk.mp4，无法补充画面。");
+}
+
+TEST(SourceMessages, ACaptureOfAnotherPlaceTakesNothingFromTheModel) {
+  const InputCheckpoint checkpoint{
+      .source_adoption = {{.source_id = "a", .prepared_frames = 60, .adopted = true},
+                          {.source_id = "b", .prepared_frames = 90}}};
+  const auto joined =
+      registration_of_joined(checkpoint, {.input_images = 150, .registered_images = 60});
+  EXPECT_EQ(joined.input_images, 60u);
+  EXPECT_FALSE(low_registration_warning(joined));
+  EXPECT_FALSE(
+      failed_bridge_warning(checkpoint, {.status = BridgeBackfillStatus::kNoBudget}, joined));
 }
 
 }  // namespace
