@@ -121,9 +121,8 @@ std::vector<std::string> pictures_of_other_formats(const Path& folder) {
 std::string other_formats_warning(const std::vector<std::string>& pictures) {
   std::vector<std::string> names;
   for (const std::string& name : pictures) names.push_back(shown(name));
-  return fmt::format(
-      "只能使用 JPG 和 PNG，因此不包括这些图片（{} 张）：{}。要使用它们，请将它们另存为 JPG。",
-      pictures.size(), first_names(std::move(names)));
+  return fmt::format("只能使用 JPG 和 PNG。要使用这些图片，请将它们另存为 JPG（{} 张）：{}",
+                     pictures.size(), first_names(std::move(names)));
 }
 
 }  // namespace torvane::media

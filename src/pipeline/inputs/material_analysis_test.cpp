@@ -163,7 +163,7 @@ TEST_F(MaterialAnalysisTest, TellsWhatLiesBesideItsPictures) {
   const MaterialInput second{.id = "b", .source = {ImageFolder{day_2}}};
   const auto warnings = capture_warnings({trip, second}, found);
   ASSERT_EQ(warnings.size(), 2u);
-  EXPECT_THAT(warnings[0], testing::HasSubstr("（2 张）：3.webp 10.HEIC。"));
+  EXPECT_THAT(warnings[0], testing::HasSubstr("（2 张）：3.webp 10.HEIC"));
   EXPECT_THAT(warnings[1], testing::HasSubstr(walk.native()));
   EXPECT_THAT(warnings[1], testing::Not(testing::HasSubstr(day_2.native()))) << "it was chosen";
 }
