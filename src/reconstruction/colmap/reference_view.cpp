@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "json/file.h"
 #include "json/record.h"
+#include "media/pictures/image_projection.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/camera_centres.h"
 #include "reconstruction/colmap/lens.h"
@@ -46,7 +47,27 @@ std::optional<double> angle_of_view(double focal, double pixels, const Lens& len
   return 2 * std::atan(r);
 }
 
-std::optional<ReferenceView> view_from(const ColmapImage& image, const ColmapCameraRecord& camera) {
+// From the top of the picture that a viewer shows to its bottom, in the stored one. The orientation
+// is EXIF's.
+std::array<double, 2> way_down(uint8_t orientation) {
+  switch (orientation) {
+    case 3:
+    case 4:
+      return {0, -1};
+    case 5:
+    case 6:
+      return {1, 0};
+    case 7:
+    case 8:
+      return {-1, 0};
+    default:
+      return {0, 1};
+  }
+}
+
+// COLMAP knows pictures as they are stored. The view is that of the picture as it is shown.
+std::optional<ReferenceView> view_from(const ColmapImage& image, const ColmapCameraRecord& camera,
+                                       uint8_t orientation) {
   const CameraModelLayout& layout = camera.layout();
   if (!layout.perspective) return std::nullopt;
   const double fx = camera.params[0], fy = camera.params[layout.focal_count - 1];
@@ -63,14 +84,20 @@ std::optional<ReferenceView> view_from(const ColmapImage& image, const ColmapCam
   if (!horizontal || !vertical) return std::nullopt;
 
   const Matrix3 to_camera = to_matrix(normalized({x, y, z, w}));
+  const auto [down_x, down_y] = way_down(orientation);
+  const bool lies = down_x != 0;  // the stored picture, on its side
+  const double shown_height = lies ? width : height;
+  const double off_x = (cx - width / 2) / shown_height, off_y = (cy - height / 2) / shown_height;
+  const double scale_x = width / std::tan(*horizontal / 2) / (height / std::tan(*vertical / 2));
   ReferenceView view = {
       .image_name = image.name,
       .position = camera_centre(image),
       .forward = to_camera[2],
-      .fov = *vertical * 180 / std::numbers::pi,
-      .projection_offset = {(cx - width / 2) / height, (cy - height / 2) / height},
-      .projection_scale_x = width / std::tan(*horizontal / 2) / (height / std::tan(*vertical / 2))};
-  for (size_t axis = 0; axis < 3; ++axis) view.up[axis] -= to_camera[1][axis];
+      .fov = (lies ? *horizontal : *vertical) * 180 / std::numbers::pi,
+      .projection_offset = {down_y * off_x - down_x * off_y, down_x * off_x + down_y * off_y},
+      .projection_scale_x = lies ? 1 / scale_x : scale_x};
+  for (size_t axis = 0; axis < 3; ++axis)
+    view.up[axis] -= down_x * to_camera[0][axis] + down_y * to_camera[1][axis];
 
   const auto sane = [](double value) { return std::abs(value) < 1e15; };
   if (!std::ranges::all_of(view.position, sane) ||
@@ -91,9 +118,13 @@ Result<ReferenceView> read_reference_camera(const Path& dataset, std::string_vie
   TRY(for_each_colmap_image(model, Observations::kSkip, [&](ColmapImage& image) -> Result<> {
     const auto camera = cameras.find(image.camera_id);
     if ((!wanted.empty() && image.name != wanted) || (best && image.name >= best->image_name) ||
-        camera == cameras.end() || !resolve_contained_file(dataset / "images", image.name))
+        camera == cameras.end())
       return {};
-    if (auto view = view_from(image, camera->second)) best = std::move(view);
+    const auto file = resolve_contained_file(dataset / "images", image.name);
+    if (!file) return {};
+    const auto picture = media::read_image_projection_info(*file);
+    const uint8_t orientation = picture ? picture->exif_orientation : 1;
+    if (auto view = view_from(image, camera->second, orientation)) best = std::move(view);
     return {};
   }));
   if (!best) return invalid_camera_data();

@@ -1,4 +1,5 @@
-// Where the viewer starts: at the place from which one of the training photos was taken.
+// Where the viewer starts: at the place from which one of the training photos was taken, held as
+// the photographer held the camera.
 #pragma once
 
 #include <expected>

@@ -1,6 +1,7 @@
 #include "reconstruction/colmap/reference_view.h"
 
 #include "json/json.h"
+#include "media/pictures/picture_fixtures.h"
 #include "reconstruction/colmap/panorama_manifest.h"
 #include "reconstruction/colmap/test_model.h"
 
@@ -56,6 +57,44 @@ TEST_F(ReferenceViewTest, IsTheCameraOfThePhoto) {
                 fmt::format("{}", straight.fov) +
                 R"(,"projectionOffset":[0.0,0.0],"projectionScaleX":)" +
                 fmt::format("{:.1f}", straight.projection_scale_x) + "}");
+}
+
+TEST_F(ReferenceViewTest, StandsAsThePhotoIsShown) {
+  namespace fixtures = media::fixtures;
+  ColmapSparseModel model = small_scene();
+  // 32 pixels left of the middle, 24 below it.
+  model.cameras[0] = {1, ColmapCameraModel::kPinhole, 640, 480, {500, 400, 288, 264}};
+  const double wide = 2 * std::atan(0.64) * 180 / std::numbers::pi;
+  const double high = 2 * std::atan(0.6) * 180 / std::numbers::pi;
+  const struct {
+    uint16_t orientation;
+    Point up;
+    double fov, scale;
+    std::array<double, 2> offset;
+  } cases[] = {
+      {1, {0, -1, 0}, high, 1.25, {-32 / 480., 24 / 480.}},
+      {6, {-1, 0, 0}, wide, 0.8, {-24 / 640., -32 / 640.}},
+      {3, {0, 1, 0}, high, 1.25, {32 / 480., -24 / 480.}},
+      {8, {1, 0, 0}, wide, 0.8, {24 / 640., 32 / 640.}},
+      // Mirrored ones were held the same ways.
+      {2, {0, -1, 0}, high, 1.25, {-32 / 480., 24 / 480.}},
+      {5, {-1, 0, 0}, wide, 0.8, {-24 / 640., -32 / 640.}},
+      {4, {0, 1, 0}, high, 1.25, {32 / 480., -24 / 480.}},
+      {7, {1, 0, 0}, wide, 0.8, {24 / 640., 32 / 640.}},
+  };
+  write_dataset(dataset, model);
+  for (const auto& [orientation, up, fov, scale, offset] : cases) {
+    SCOPED_TRACE(orientation);
+    const std::string photo =
+        fixtures::jpeg({640, 480}, fixtures::exif_segment(fixtures::orientation(orientation)));
+    write(dataset / "images/left 1.jpg", photo);
+    const auto view = compute_reference_view(folder, false).value();
+    EXPECT_EQ(view.up, up);
+    EXPECT_EQ(view.forward, (Point{0, 0, 1}));
+    EXPECT_NEAR(view.fov, fov, 1e-9);
+    EXPECT_NEAR(view.projection_scale_x, scale, 1e-9);
+    for (int axis : {0, 1}) EXPECT_NEAR(view.projection_offset[axis], offset[axis], 1e-9);
+  }
 }
 
 TEST_F(ReferenceViewTest, FallsBackToTheFirstPhotoThatHasOne) {

@@ -24,6 +24,19 @@ export function upright(centres: Float32Array, photo: PhotoView): Placement {
   return { ...unplaced, rotation: [x, y, z] };
 }
 
+const turn_of = ({ rotation }: Placement) => new Quat().setFromEulerAngles(...rotation);
+const are_alike = (a: Placement, b: Placement) => Math.abs(turn_of(a).dot(turn_of(b))) > Math.cos(Math.PI / 720);
+
+// Earlier versions took every photo for one of a camera that was held level. Where it was not, the model
+// got a first placement on its side or head, and has it still unless the user has changed it.
+export function lies_by_mistake(now: Placement, first: Placement, centres: Float32Array, photo: PhotoView) {
+  if (now.scale !== 1 || now.position.some((value) => value !== 0) || are_alike(now, first)) return false;
+  return [90, 180, 270].some((angle) => {
+    const turned = new Quat().setFromAxisAngle(new Vec3(photo.forward), angle).transformVector(new Vec3(photo.up));
+    return are_alike(now, upright(centres, { ...photo, up: [turned.x, turned.y, turned.z] }));
+  });
+}
+
 export async function start_view(stage: Stage, kept: Bits, photo: PhotoView | null, last: View | null = null) {
   const { camera, centres } = stage;
   const world = placing(stage.placement);

@@ -15,7 +15,7 @@ import { unplaced, type Placement } from '../model/place';
 import { pieces_of } from '../model/read';
 import { inverted } from '../model/select';
 import { Stage } from '../model/stage';
-import { show_all, start_view, upright } from '../model/start';
+import { lies_by_mistake, show_all, start_view, upright } from '../model/start';
 import { steer } from '../model/steer';
 import { SavedEdits } from './edits.svelte';
 import { exports } from './exports.svelte';
@@ -136,7 +136,11 @@ export class OpenModel {
     this.saved = new SavedEdits(project, this.edits, preview);
     this.first_placement = photo && !standsUpright ? upright(stage.centres, photo) : unplaced;
     // A capture made here is placed when it is first opened, and from then on by the user alone.
-    const is_first = photo && is_unplaced(this.edits.now.placement) && !(await was_placed(project));
+    const { placement } = this.edits.now;
+    const is_first =
+      photo &&
+      ((is_unplaced(placement) && !(await was_placed(project))) ||
+        lies_by_mistake(placement, this.first_placement, stage.centres, photo));
     // A box that was cut out before then becomes deletions; undoing that brings it back.
     if (is_first) this.edits.place(this.first_placement, this.edits.now.crop === null);
     if (mine) this.edits.offer(mine);
