@@ -1,6 +1,7 @@
 #include "phone_link/cutout.h"
 
 #include "media/accepted_files.h"
+#include "media/pictures/colour_profile.h"
 #include "media/pictures/orientation.h"
 #include "media/pictures/picture_codec.h"
 #include "media/pictures/picture_error.h"
@@ -29,6 +30,7 @@ Result<media::Picture> read_upright(const Path& file) {
   const auto info = TRY(media::read_image_projection_info(file));
   auto photo =
       TRY(media::decode_rgba_picture(TRY(platform::read_file(file, media::kPictureMemoryLimit))));
+  if (const auto profile = media::ColourProfile::of(file)) profile->convert_to_srgb(photo);
   return media::upright(std::move(photo), info.exif_orientation);
 }
 

@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "base/threads.h"
-#include "media/pictures/jpeg_codec.h"
+#include "media/pictures/colour_profile.h"
 #include "media/pictures/picture_codec.h"
 #include "media/pictures/picture_error.h"
 #include "media/pictures/png_camera_metadata.h"
@@ -56,7 +56,8 @@ class Staging {
       const ImageProjectionInfo& image = images_[i];
       names_.push_back(TRY(prepared_frame_name(target_, i, image.path)));
       const Path frame = target_.frames / names_[i];
-      if (auto placed = image.has_inks ? write_colours(image.path, frame) : place(image, frame);
+      // Neither COLMAP nor the trainer knows the inks of printers.
+      if (auto placed = image.has_inks ? write_in_srgb(image.path, {}, frame) : place(image, frame);
           !placed)
         return fail(placed.error().with_io_context("path=" + shown(image.path)));
       // What COLMAP sees of a transparent photo is written with its mask.
@@ -69,16 +70,6 @@ class Staging {
 
   Result<> place(const ImageProjectionInfo& image, const Path& frame) const {
     return (target_.for_user ? copy_file : place_file)(image.path, frame, cancel_);
-  }
-
-  // Neither COLMAP nor the trainer knows the inks of printers.
-  static Result<> write_colours(const Path& photo, const Path& frame) {
-    const auto picture = decode_jpeg(TRY(platform::read_file(photo, kPictureMemoryLimit)));
-    if (!picture) return undecodable("图片解码失败", photo, picture.error());
-    const std::vector<MetadataBlock> metadata = read_picture_header(photo).metadata;
-    const auto exif = std::ranges::find(metadata, MetadataBlock::Kind::kExif, &MetadataBlock::kind);
-    return write_working_file(
-        frame, TRY(encode_jpeg(*picture, exif == metadata.end() ? "" : exif->bytes)));
   }
 
   // Whether there is something transparent in any of them.

@@ -7,6 +7,7 @@
 #include "media/files_identity.h"
 #include "media/panorama_sizes.h"
 #include "media/photos/image_sequence.h"
+#include "media/pictures/colour_profile.h"
 #include "media/pictures/orientation.h"
 #include "media/pictures/picture_codec.h"
 #include "media/pictures/picture_error.h"
@@ -67,6 +68,7 @@ Result<Picture> read_panorama(const ImageProjectionInfo& image, const ImageSourc
     return fail(
         picture_error(FailureName::kDamagedPicture, "图片解码失败", image.path, stored.error()));
   if (turned(stored->size, source.orientation) != size) return unsupported();
+  if (const auto profile = ColourProfile::of(image.path)) profile->convert_to_srgb(*stored);
   if (sha256_text(bytes) != source.source_sha256) return fail(material_changed_error());
   return upright(*std::move(stored), source.orientation);
 }

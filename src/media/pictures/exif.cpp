@@ -84,6 +84,13 @@ uint32_t Exif::sensor_resolution_unit() const {
       .value_or(0);
 }
 
+bool Exif::has_adobe_rgb() const {
+  constexpr uint32_t kNotSrgb = 0xFFFF;
+  const ExifEntry* index = find(data_, EXIF_IFD_INTEROPERABILITY, EXIF_TAG_INTEROPERABILITY_INDEX);
+  return unsigned_value(find(data_, EXIF_IFD_EXIF, EXIF_TAG_COLOR_SPACE)) == kNotSrgb && index &&
+         index->size >= 3 && std::memcmp(index->data, "R03", 3) == 0;
+}
+
 bool Exif::has_gps(uint16_t tag) const { return find(data_, EXIF_IFD_GPS, tag) != nullptr; }
 
 std::optional<std::string> Exif::gps_text(uint16_t tag) const {

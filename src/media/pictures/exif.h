@@ -18,6 +18,8 @@ class Exif {
   // 1 to 8; 1 when it is not stated or is no orientation. From 5 on a viewer shows the picture's
   // height as its width.
   uint8_t orientation() const;
+  // In place of sRGB.
+  bool has_adobe_rgb() const;
 
   // In millimetres; `on_film` is that of a lens which shows the same on 35 mm film.
   std::optional<double> focal_length() const;

@@ -8,11 +8,7 @@
 
 namespace torvane::media {
 
-namespace {
-
 bool is_png(std::string_view bytes) { return bytes.starts_with('\x89'); }
-
-}  // namespace
 
 Result<Picture> decode_picture(std::string_view bytes) {
   return is_png(bytes) ? decode_png(bytes) : decode_jpeg(bytes);

@@ -5,6 +5,9 @@
 
 namespace torvane::media {
 
+// Of the two, by content.
+bool is_png(std::string_view bytes);
+
 // PNG or JPEG, by content.
 Result<Picture> decode_picture(std::string_view bytes);
 // With 8 bits and all four channels.

@@ -75,6 +75,58 @@ inline std::string focal_length_on_film(uint16_t millimetres) {
 }
 inline std::string orientation(uint16_t value) { return exif({short_tag(0x112, value)}); }
 
+// As cameras that are set to Adobe RGB write it.
+inline std::string adobe_rgb() {
+  const auto at = [](uint16_t tag, uint32_t offset) {
+    return Tag{tag, 4, 1, big_endian(offset, 4)};
+  };
+  constexpr uint32_t kExif = 26, kInteroperability = 56;
+  return std::string("MM\0\x2A", 4) + big_endian(8, 4) + directory(8, {at(0x8769, kExif)}) +
+         directory(kExif, {short_tag(0xA001, 0xFFFF), at(0xA005, kInteroperability)}) +
+         directory(kInteroperability, {text_tag(1, "R03")});
+}
+
+// ---- Colour profiles
+
+// That of sRGB, or one in which the first of the three numbers is green and the second red.
+inline std::string colour_profile(bool green_comes_first) {
+  const auto fixed = [](std::initializer_list<double> values) {
+    std::string bytes;
+    for (const double value : values)
+      bytes += big_endian(static_cast<uint32_t>(std::lround(value * 65536)), 4);
+    return bytes;
+  };
+  const std::string zeros(4, '\0'), xyz = "XYZ " + zeros;
+  const std::string red = xyz + fixed({0.4361, 0.2225, 0.0139}),
+                    green = xyz + fixed({0.3851, 0.7169, 0.0971}),
+                    blue = xyz + fixed({0.1431, 0.0606, 0.7141}),
+                    white = xyz + fixed({0.9642, 1, 0.8249}),
+                    curve = "para" + zeros + std::string("\0\3\0\0", 4) +
+                            fixed({2.4, 1 / 1.055, 0.055 / 1.055, 1 / 12.92, 0.04045});
+  const std::pair<const char*, const std::string&> tags[] = {
+      {"wtpt", white},
+      {"rXYZ", green_comes_first ? green : red},
+      {"gXYZ", green_comes_first ? red : green},
+      {"bXYZ", blue},
+      {"rTRC", curve},
+      {"gTRC", curve},
+      {"bTRC", curve}};
+  constexpr uint32_t kHeader = 128;
+  std::string table = big_endian(std::size(tags), 4), data;
+  for (const auto& [name, value] : tags) {
+    const uint32_t begin = kHeader + 4 + 12 * std::size(tags) + data.size();
+    table += name + big_endian(begin, 4) + big_endian(value.size(), 4);
+    data += value;
+  }
+  std::string profile = big_endian(kHeader + table.size() + data.size(), 4) + zeros +
+                        std::string("\x04\x30\0\0", 4) + "mntrRGB XYZ " + std::string(12, '\0') +
+                        "acsp";
+  profile.resize(68);
+  profile += fixed({0.9642, 1, 0.8249});
+  profile.resize(kHeader);
+  return profile + table + data;
+}
+
 // ---- XMP
 
 inline std::string xmp(std::string_view attributes) {
@@ -106,6 +158,11 @@ inline std::string exif_segment(std::string_view block) {
 }
 inline std::string xmp_segment(std::string_view packet) {
   return segment(0xE1, std::string("http://ns.adobe.com/xap/1.0/\0", 29) + std::string(packet));
+}
+
+inline std::string profile_segment(std::string_view profile, int number = 1, int count = 1) {
+  return segment(0xE2, std::string("ICC_PROFILE\0", 12) + static_cast<char>(number) +
+                           static_cast<char>(count) + std::string(profile));
 }
 
 // A real picture with more segments behind its first two bytes. Four components are CMYK.
@@ -154,6 +211,10 @@ inline std::string xmp_chunk(std::string_view packet, bool compressed = false) {
   return chunk("iTXt", std::string("XML:com.adobe.xmp\0", 18) + (compressed ? '\1' : '\0') +
                            std::string(3, '\0') +
                            (compressed ? deflated(packet) : std::string(packet)));
+}
+
+inline std::string profile_chunk(std::string_view profile) {
+  return chunk("iCCP", std::string("any\0\0", 5) + deflated(profile));
 }
 
 // One colour type and depth; `row` is one row's packed samples. The chunks come before the pixels.

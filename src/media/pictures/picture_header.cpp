@@ -1,7 +1,5 @@
 #include "media/pictures/picture_header.h"
 
-#include <zlib.h>
-
 #include "media/pictures/picture_segments.h"
 
 namespace torvane::media {
@@ -19,17 +17,6 @@ constexpr std::string_view kExtendedXmpPrefix = "http://ns.adobe.com/xmp/extensi
 // C4, C8 and CC lie in the range of the frame headers but are none.
 bool is_jpeg_frame(uint32_t marker) {
   return marker >= 0xC0 && marker <= 0xCF && marker != 0xC4 && marker != 0xC8 && marker != 0xCC;
-}
-
-std::optional<std::string> inflated(std::string_view compressed, uint64_t limit) {
-  std::string text(limit + 1, '\0');
-  uLongf size = text.size();
-  const int status =
-      uncompress(reinterpret_cast<Bytef*>(text.data()), &size,
-                 reinterpret_cast<const Bytef*>(compressed.data()), compressed.size());
-  if (status != Z_OK || size > limit) return std::nullopt;
-  text.resize(size);
-  return text;
 }
 
 class HeaderReader {

@@ -21,6 +21,11 @@ inline PictureSize turned(PictureSize stored, uint8_t orientation) {
   return {.width = stored.height, .height = stored.width};
 }
 
+// Such a picture is stored as in a mirror.
+inline bool is_mirrored(uint8_t orientation) {
+  return orientation == 2 || orientation == 4 || orientation == 5 || orientation == 7;
+}
+
 struct MetadataBlock {
   enum class Kind {
     kExif,    // beginning with the byte order

@@ -22,6 +22,17 @@ Error unsupported_panorama_folder_error() {
       "图片。");
 }
 
+std::optional<std::string> inflated(std::string_view compressed, uint64_t limit) {
+  std::string text(limit + 1, '\0');
+  uLongf size = text.size();
+  const int status =
+      uncompress(reinterpret_cast<Bytef*>(text.data()), &size,
+                 reinterpret_cast<const Bytef*>(compressed.data()), compressed.size());
+  if (status != Z_OK || size > limit) return std::nullopt;
+  text.resize(size);
+  return text;
+}
+
 Result<SegmentReader> SegmentReader::open(const Path& path) {
   platform::File file = TRY(platform::File::open(path));
   const platform::FileStatus status = TRY(file.status());

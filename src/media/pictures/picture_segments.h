@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 #include <string>
 
 #include "base/result.h"
@@ -80,6 +81,9 @@ class SegmentReader {
   uint64_t window_begin_ = 0;
   size_t window_size_ = 0;
 };
+
+// What a PNG's chunk holds packed. Nothing where that is damaged or larger than the limit.
+std::optional<std::string> inflated(std::string_view compressed, uint64_t limit);
 
 // A copy that was broken off: the header may be whole, and COLMAP takes it, but the trainer
 // doesn't.

@@ -1,3 +1,4 @@
+#include "media/pictures/picture_fixtures.h"
 #include "pipeline/artifacts/stage_manifests.h"
 #include "pipeline/artifacts/training_dataset.h"
 #include "pipeline/stages/stages.h"
@@ -72,6 +73,24 @@ TEST_F(DatasetStage, TakesPicturesAsTheyAre) {
   EXPECT_EQ(prepare(), "Native training image/camera dimensions mismatch");
   EXPECT_FALSE(platform::path_exists(description_file) ||
                platform::path_exists(run.dataset() / "sparse/0"));
+}
+
+// Other phones than that of the first photo may have taken the second.
+TEST_F(DatasetStage, HasTheColoursThatPhotosMean) {
+  namespace fixtures = media::fixtures;
+  trainer_knows("1");
+  const Path photo = run.paths.frames_dir / "right.png";
+  const std::string row(size_t{64} * 3, '\0'), profile = fixtures::colour_profile(true);
+  std::string red = row;
+  for (size_t i = 0; i < red.size(); i += 3) red[i] = '\xFF';
+  const std::string bytes = fixtures::png({64, 48}, 8, 2, red, fixtures::profile_chunk(profile));
+  replace(photo, bytes);
+  ASSERT_EQ(prepare(), "");
+  const media::Picture seen = *media::read_png(run.dataset() / "images/right.png");
+  EXPECT_THAT(std::span(seen.samples).first(3), ElementsAre(0, 255, 0));
+  EXPECT_EQ(*platform::read_file(photo), bytes);
+  EXPECT_TRUE(platform::file_status(run.paths.frames_dir / "left.png")
+                  ->same_file(*platform::file_status(run.dataset() / "images/left.png")));
 }
 
 TEST_F(DatasetStage, HasPhotosBesideTheFacesOfPanoramas) {

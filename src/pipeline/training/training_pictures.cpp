@@ -3,7 +3,9 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "base/threads.h"
 #include "engines/brush/build.h"
+#include "media/pictures/colour_profile.h"
 #include "media/pictures/picture_header.h"
 #include "media/working_files.h"
 #include "pipeline/training/undistortion.h"
@@ -18,6 +20,13 @@ using reconstruction::ColmapCameraRecord;
 using reconstruction::ColmapImage;
 using reconstruction::ColmapSparseModel;
 
+// A second name where that is enough: trainers take all colours for those of sRGB.
+Result<> place_picture(const Path& picture, const Path& destination, const CancelToken& cancel) {
+  const auto profile = media::ColourProfile::of(picture);
+  return profile ? media::write_in_srgb(picture, profile, destination)
+                 : media::place_file(picture, destination, cancel);
+}
+
 Result<> place_pictures(const Run& run, const Path& folder, const ColmapSparseModel& model) {
   std::unordered_map<uint32_t, const ColmapCameraRecord*> cameras;
   for (const ColmapCameraRecord& camera : model.cameras) cameras.emplace(camera.camera_id, &camera);
@@ -25,16 +34,18 @@ Result<> place_pictures(const Run& run, const Path& folder, const ColmapSparseMo
   run.context.report({.stage = PipelineStage::kTrainingSplats,
                       .substage = "trainingPreparation",
                       .message = "正在准备训练图片"});
+  std::mutex reporting;
   uint64_t done = 0;
-  for (const ColmapImage& image : model.images) {
-    TRY(run.cancel().check());
+  const auto place = [&](size_t i) -> Result<> {
+    const ColmapImage& image = model.images[i];
     const Path picture = TRY(reconstruction::resolve_contained_file(folder, image.name));
     const media::PictureSize size = media::read_picture_header(picture).size;
     const ColmapCameraRecord& camera = *cameras.at(image.camera_id);
     if (size.width != camera.width || size.height != camera.height)
       return fail("Native training image/camera dimensions mismatch");
     TRY(platform::create_folders((images / image.name).parent_path()));
-    TRY(media::place_file(picture, images / image.name, run.cancel()));
+    TRY(place_picture(picture, images / image.name, run.cancel()));
+    const std::lock_guard lock(reporting);
     ++done;
     run.context.report(
         {.stage = PipelineStage::kTrainingSplats,
@@ -44,8 +55,9 @@ Result<> place_pictures(const Run& run, const Path& folder, const ColmapSparseMo
          .current = done,
          .total = model.images.size(),
          .unit = "images"});
-  }
-  return {};
+    return {};
+  };
+  return parallel_for(model.images.size(), run.cancel(), place, media::kDecodingThreads);
 }
 
 // The faces' cameras and poses behind the others, with ids of their own. Both have all points.

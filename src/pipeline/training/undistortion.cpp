@@ -5,6 +5,7 @@
 #include "base/threads.h"
 #include "engines/arguments.h"
 #include "engines/colmap/command.h"
+#include "media/pictures/colour_profile.h"
 #include "media/pictures/png_codec.h"
 #include "media/pictures/transparency.h"
 #include "media/working_files.h"
@@ -46,6 +47,7 @@ Result<> restore_alpha(const Path& original, const ColmapCameraRecord& camera,
   if (!lens || !new_lens) return fail("Unsupported distortion model");
   const Picture from = media::as_rgba(TRY(media::read_png(original)));
   Picture to = media::as_rgba(TRY(media::read_png(undistorted)));
+  if (const auto profile = media::ColourProfile::of(undistorted)) profile->convert_to_srgb(to);
   const auto fits = [](const Picture& picture, const ColmapCameraRecord& camera) {
     return picture.size.width == camera.width && picture.size.height == camera.height;
   };
