@@ -30,19 +30,37 @@ Result<> check_answers(const MaterialInput& material, const MaterialAnalysis& an
   return {};
 }
 
+using Size = std::array<uint32_t, 2>;  // width and height
+
+std::string listed(const std::vector<Size>& sizes) {
+  std::vector<std::string> texts;
+  for (const auto& [width, height] : sizes) texts.push_back(fmt::format("{}×{}", width, height));
+  return join(texts, "、");
+}
+
+// Small copies that programs have left among the photos.
+std::vector<Size> sizes_of_thumbnails(std::vector<Size> sizes) {
+  constexpr uint32_t kTimesSmaller = 4;
+  uint32_t longest = 0;
+  for (const Size& size : sizes) longest = std::max(longest, std::ranges::max(size));
+  std::erase_if(sizes,
+                [&](const Size& size) { return std::ranges::max(size) > longest / kTimesSmaller; });
+  return sizes;
+}
+
 // Whether the policy can give the photos to cameras.
 Result<> check_camera_grouping(const MaterialAnalysis& analysis, std::optional<uint32_t> policy) {
-  if (!policy || analysis.dimensions.size() < 2) return {};
-  const auto [width, height] = analysis.dimensions[0];
-  const auto fits = [&](const std::array<uint32_t, 2>& size) {
-    return size == analysis.dimensions[0] ||
-           (policy == kCameraGroupingPolicy && size == std::array{height, width});
+  const std::vector<Size>& sizes = analysis.dimensions;
+  if (!policy || sizes.size() < 2) return {};
+  const auto [width, height] = sizes[0];
+  const auto fits = [&](const Size& size) {
+    return size == sizes[0] || (policy == kCameraGroupingPolicy && size == Size{height, width});
   };
-  if (std::ranges::all_of(analysis.dimensions, fits)) return {};
-  std::vector<std::string> sizes;
-  for (const auto& size : analysis.dimensions)
-    sizes.push_back(fmt::format("{}×{}", size[0], size[1]));
-  return fail("图片序列分辨率不一致：" + join(sizes, "、") +
+  if (std::ranges::all_of(sizes, fits)) return {};
+  if (const std::vector<Size> thumbnails = sizes_of_thumbnails(sizes); !thumbnails.empty())
+    return fail(fmt::format("图片序列分辨率不一致：{}。{} 的图片似乎是缩略图，请将它们移到别处。",
+                            listed(sizes), listed(thumbnails)));
+  return fail("图片序列分辨率不一致：" + listed(sizes) +
               "。请把每种尺寸的图片放入各自的文件夹，再一起选择。");
 }
 

@@ -51,6 +51,8 @@ TEST_F(RequestValidation, PhotosMustFitTheirCameras) {
   EXPECT_EQ(problem(turned), "");
   EXPECT_EQ(problem(turned, {.camera_grouping_policy = 1}), mixed("30×40、40×30"));
   EXPECT_EQ(problem(other), mixed("40×20、40×30"));
+  EXPECT_EQ(problem(photos(30, {160, 120})),
+            "图片序列分辨率不一致：40×30、160×120。40×30 的图片似乎是缩略图，请将它们移到别处。");
   EXPECT_EQ(problem(other, {.camera_grouping_policy = {}}), "");
   EXPECT_EQ(problem(turned, {.camera_grouping_policy = 3}),
             "Unsupported camera grouping policy version: 3");

@@ -29,6 +29,7 @@ std::optional<std::string> warning_of(const project::ProjectPaths& paths,
   std::vector<std::string> lines;
   for (const auto& line : {partial_material_warning(inputs), damaged_photos_warning(inputs),
                            incomplete_videos_warning(inputs), other_formats_warning(inputs),
+                           mirrored_photos_warning(inputs, authoritative_model(paths)),
                            low_registration_warning(joined),
                            failed_bridge_warning(inputs, state.bridge_backfill, joined),
                            turned_camera_warning(database_path(paths))})

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "base/text.h"
+#include "media/pictures/image_projection.h"
 #include "media/pictures/picture_advice.h"
 #include "media/video/video_frames.h"
 #include "pipeline/inputs/input_identity.h"
@@ -146,6 +147,26 @@ reconstruction::SparseRegistration registration_of_joined(
         found.input_images - found.registered_images >= adoption.prepared_frames)
       found.input_images -= adoption.prepared_frames;
   return found;
+}
+
+std::optional<std::string> mirrored_photos_warning(const InputCheckpoint& checkpoint,
+                                                   const Path& model) {
+  const auto registered = reconstruction::read_registered_names(model);
+  if (!registered) return std::nullopt;
+  const auto is_mirrored = [](const Path& photo) {
+    const auto picture = media::read_image_projection_info(photo);
+    return picture && media::is_mirrored(picture->exif_orientation);
+  };
+  std::vector<std::string> names;
+  for (const SourceCheckpoint& source : checkpoint.sources)
+    for (size_t i = 0; i < source.names.size() && !source.video; ++i)
+      if (i < source.originals.size() && !registered->contains(source.names[i]) &&
+          is_mirrored(source.originals[i]))
+        names.push_back(shown(source.originals[i].filename()));
+  if (names.empty()) return std::nullopt;
+  return fmt::format(
+      "这些图片是镜像保存的，没有加入模型：{}。请用看图程序将它们另存为新图片，然后重新生成。",
+      media::first_names(names));
 }
 
 std::optional<std::string> low_registration_warning(

@@ -24,6 +24,9 @@ std::optional<std::string> partial_material_warning(const InputCheckpoint& check
 std::optional<std::string> damaged_photos_warning(const InputCheckpoint& checkpoint);
 std::optional<std::string> incomplete_videos_warning(const InputCheckpoint& checkpoint);
 std::optional<std::string> other_formats_warning(const InputCheckpoint& checkpoint);
+// Photos that are stored as in a mirror, and so show nothing that the others in this model show.
+std::optional<std::string> mirrored_photos_warning(const InputCheckpoint& checkpoint,
+                                                   const Path& model);
 
 // What there is to say of captures that did not join the model is said above.
 reconstruction::SparseRegistration registration_of_joined(const InputCheckpoint& checkpoint,

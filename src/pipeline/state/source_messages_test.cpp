@@ -1,9 +1,11 @@
 #include "pipeline/state/source_messages.h"
 
+#include "media/pictures/picture_fixtures.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
 #include "platform/files.h"
 #include "platform/temporary_folder.h"
+#include "reconstruction/colmap/test_model.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -83,6 +85,28 @@ TEST(SourceMessages, NameDamagedPhotos) {
   EXPECT_EQ(damaged_photos_warning(checkpoint), "已损坏的图片没有使用：2.jpg");
   ASSERT_TRUE(platform::write_new_file(folder.path() / "4.jpg", "came later"));
   EXPECT_FALSE(damaged_photos_warning(checkpoint));
+}
+
+TEST(SourceMessages, NameMirroredPhotosThatDidNotJoin) {
+  namespace fixtures = media::fixtures;
+  const platform::TemporaryFolder folder;
+  const Path model = folder.path() / "model";
+  ASSERT_TRUE(write_colmap_model_binary(reconstruction::small_scene(), model));
+  SourceCheckpoint source{.id = "a", .names = {"left 1.jpg", "b.jpg", "c.jpg"}};
+  for (const int orientation : {2, 7, 6}) {
+    const Path photo = folder.path() / fmt::format("IMG_{}.jpg", orientation);
+    ASSERT_TRUE(platform::write_new_file(
+        photo, fixtures::jpeg({8, 8}, fixtures::exif_segment(fixtures::orientation(orientation)))));
+    source.originals.push_back(photo);
+  }
+  InputCheckpoint checkpoint;
+  checkpoint.sources = {source};
+  EXPECT_EQ(
+      mirrored_photos_warning(checkpoint, model),
+      "这些图片是镜像保存的，没有加入模型：IMG_7.jpg。请用看图程序将它们另存为新图片，然后重新"
+      "生成。");
+  checkpoint.sources[0].names[1] = "right.jpg";
+  EXPECT_FALSE(mirrored_photos_warning(checkpoint, model));
 }
 
 TEST(SourceMessages, NameIncompleteVideos) {
