@@ -36,7 +36,8 @@ enum class FailureName {
   kUnreadablePicture,
   kDamagedPicture,
   kUnreadableVideo,
-  kPanorama,  // that was to be an ordinary capture
+  kPanorama,        // that was to be an ordinary capture
+  kPanoramaFormat,  // a video of one that is no MP4
   kChangedCaptures,
   kMissingVideo,         // that is to give more pictures
   kUnusableCaptures,     // they are read well, but no model can come of them
@@ -78,13 +79,14 @@ ENUM_NAMES(FailureName, "cancelled", "small_images", "image_order", "input_proje
            "camera_relation", "model_condition", "source_project", "several_cards", "no_capture",
            "unusable_file", "unreadable_name", "unreadable_list", "unusable_photos",
            "too_few_pictures", "incomplete_picture", "unreadable_picture", "damaged_picture",
-           "unreadable_video", "panorama", "changed_captures", "missing_video", "unusable_captures",
-           "unconnected_captures", "unknown_project", "unfinished_source", "incomplete_source",
-           "changed_source_project", "no_source_project", "damaged_copy", "incomplete_history",
-           "foreign_model", "no_usable_model", "generation_runs", "damaged_edits", "lost_import",
-           "export_runs", "damaged_records", "damaged_document", "damaged_database",
-           "database_in_use", "no_folder", "earlier_pictures", "no_file_manager", "missing_engine",
-           "broken_engine", "no_card", "killed_engine", "model_not_saved", "engine_failed");
+           "unreadable_video", "panorama", "panorama_format", "changed_captures", "missing_video",
+           "unusable_captures", "unconnected_captures", "unknown_project", "unfinished_source",
+           "incomplete_source", "changed_source_project", "no_source_project", "damaged_copy",
+           "incomplete_history", "foreign_model", "no_usable_model", "generation_runs",
+           "damaged_edits", "lost_import", "export_runs", "damaged_records", "damaged_document",
+           "damaged_database", "database_in_use", "no_folder", "earlier_pictures",
+           "no_file_manager", "missing_engine", "broken_engine", "no_card", "killed_engine",
+           "model_not_saved", "engine_failed");
 
 inline constexpr std::string_view kNameKey = "found=";
 

@@ -34,11 +34,20 @@ struct ProbeSideData {
 };
 JSON_RECORD(ProbeSideData, nullable("rotation", &ProbeSideData::rotation));
 
+struct ProbeDisposition {
+  uint32_t is_default = 0;
+  static const json::Type& json();
+};
+JSON_RECORD(ProbeDisposition, defaulted("default", &ProbeDisposition::is_default));
+
 struct ProbeStream {
   std::optional<uint32_t> width, height;
   std::optional<std::string> codec_name, pix_fmt, avg_frame_rate, r_frame_rate, nb_frames;
   std::optional<ProbeTags> tags;
   std::vector<ProbeSideData> side_data_list;
+  uint32_t index = 0;
+  std::optional<std::string> sample_aspect_ratio;
+  ProbeDisposition disposition;
   static const json::Type& json();
 };
 JSON_RECORD(ProbeStream, nullable("width", &ProbeStream::width),
@@ -48,7 +57,10 @@ JSON_RECORD(ProbeStream, nullable("width", &ProbeStream::width),
             nullable("avg_frame_rate", &ProbeStream::avg_frame_rate),
             nullable("r_frame_rate", &ProbeStream::r_frame_rate),
             nullable("nb_frames", &ProbeStream::nb_frames), nullable("tags", &ProbeStream::tags),
-            defaulted("side_data_list", &ProbeStream::side_data_list));
+            defaulted("side_data_list", &ProbeStream::side_data_list),
+            defaulted("index", &ProbeStream::index),
+            nullable("sample_aspect_ratio", &ProbeStream::sample_aspect_ratio),
+            defaulted("disposition", &ProbeStream::disposition));
 
 struct ProbeFormat {
   std::optional<std::string> duration;
@@ -72,16 +84,32 @@ std::unexpected<Error> unreadable(std::string text) {
   return fail(named(FailureName::kUnreadableVideo, invalid(std::move(text)).error()));
 }
 
-// "30000/1001"
-std::optional<double> fraction(const std::optional<std::string>& text) {
+// "30000/1001", "64:45"
+std::optional<double> fraction(const std::optional<std::string>& text, char separator = '/') {
   if (!text) return std::nullopt;
-  const size_t slash = text->find('/');
+  const size_t slash = text->find(separator);
   if (slash == std::string::npos) return std::nullopt;
   const std::string_view all = *text;
   const auto numerator = parse_number<double>(all.substr(0, slash));
   const auto denominator = parse_number<double>(all.substr(slash + 1));
   if (!numerator || !denominator || *denominator == 0) return std::nullopt;
   return *numerator / *denominator;
+}
+
+// Camcorders store pixels that are wider or narrower than high. What is nearly square was only
+// rounded, and what is far from it is no picture's shape.
+uint32_t width_of_square_pixels(const ProbeStream& stream) {
+  constexpr double kRounded = 0.01, kMost = 4;
+  const double ratio = fraction(stream.sample_aspect_ratio, ':').value_or(1);
+  const bool meant = std::abs(ratio - 1) > kRounded && ratio >= 1 / kMost && ratio <= kMost;
+  return meant ? static_cast<uint32_t>(std::lround(*stream.width * ratio)) : *stream.width;
+}
+
+// Players show the track that is marked, else the first.
+const ProbeStream& shown_track(const std::vector<ProbeStream>& tracks) {
+  const auto marked = std::ranges::find_if(
+      tracks, [](const ProbeStream& track) { return track.disposition.is_default != 0; });
+  return marked == tracks.end() ? tracks.front() : *marked;
 }
 
 uint64_t frame_count(const ProbeStream& stream, double duration, double fps) {
@@ -108,41 +136,9 @@ bool has_alpha(std::string_view pixel_format) {
          std::ranges::find(kNames, name) != std::end(kNames);
 }
 
-Error failed_run(const process::EngineProcessOutput& output, const Path& ffprobe) {
-  const std::string tail = process_output_tail(output);
-  if (output.termination.exit_code == kNotRunnable)
-    return Error::engine_start(shown(ffprobe), "缺少运行所需的共享库（退出码 127）\n" + tail)
-        .about(ffprobe);
-  return named(
-      was_killed(output.termination) ? FailureName::kKilledEngine : FailureName::kUnreadableVideo,
-      Error::message(fmt::format("FFprobe 视频分析失败，退出码 {}，引擎 {}\n{}",
-                                 output.termination.exit_code_text(), shown(ffprobe), tail)));
-}
-
-Result<VideoProbe> check_ffprobe_output(const process::EngineProcessOutput& output,
-                                        const Path& ffprobe) {
-  if (!output.success()) return fail(failed_run(output, ffprobe));
-  auto info = validate_video_info(output.standard_output);
-  if (info) {
-    auto report = TRY(json::read<json::Value>(output.standard_output));
-    return VideoProbe{*std::move(info), std::move(report)};
-  }
-  if (info.error().kind() != Error::Kind::kUnparsableOutput) return fail(info.error());
-  return fail(info.error().with_context(
-      fmt::format("ffprobe_output=invalid_json\nstdout_bytes={}\nstdout_complete=true\n{}",
-                  output.standard_output.size(), output.termination.text())));
-}
-
-}  // namespace
-
-Result<VideoInfo> validate_video_info(std::string_view report) {
-  const ProbeDocument document = TRY(json::read<ProbeDocument>(report));
-  if (document.streams.empty()) return unreadable("文件中没有视频轨道");
-  const ProbeStream& stream = document.streams.front();
-
-  const auto duration = document.format && document.format->duration
-                            ? parse_number<double>(*document.format->duration)
-                            : std::nullopt;
+Result<VideoInfo> read_facts(const ProbeStream& stream, const std::optional<ProbeFormat>& format) {
+  const auto duration =
+      format && format->duration ? parse_number<double>(*format->duration) : std::nullopt;
   if (!duration || !std::isfinite(*duration) || *duration <= 0)
     return unreadable("无法读取视频时长");
   if (*duration < 0.25) return invalid("视频太短，至少需要 0.25 秒");
@@ -157,7 +153,7 @@ Result<VideoInfo> validate_video_info(std::string_view report) {
 
   const std::string pixel_format = stream.pix_fmt.value_or("");
   return VideoInfo{.duration = *duration,
-                   .width = *stream.width,
+                   .width = width_of_square_pixels(stream),
                    .height = *stream.height,
                    .fps = *fps,
                    .total_frames = total_frames,
@@ -165,6 +161,44 @@ Result<VideoInfo> validate_video_info(std::string_view report) {
                    .rotation = resolve_video_rotation(stream),
                    .pixel_format = pixel_format,
                    .has_alpha = has_alpha(pixel_format)};
+}
+
+Result<VideoProbe> read_probe(std::string_view text) {
+  const ProbeDocument document = TRY(json::read<ProbeDocument>(text));
+  if (document.streams.empty()) return unreadable("文件中没有视频轨道");
+  const ProbeStream& shown = shown_track(document.streams);
+  VideoProbe probe{.info = TRY(read_facts(shown, document.format)), .track = shown.index};
+  const auto all = TRY(json::read<json::Value>(text));
+  const auto position = &shown - document.streams.data();
+  if (const json::Value* said = all.at(fmt::format("/streams/{}", position))) probe.said = *said;
+  return probe;
+}
+
+Error failed_run(const process::EngineProcessOutput& output, const Path& ffprobe) {
+  const std::string tail = process_output_tail(output);
+  if (output.termination.exit_code == kNotRunnable)
+    return Error::engine_start(shown(ffprobe), "缺少运行所需的共享库（退出码 127）\n" + tail)
+        .about(ffprobe);
+  return named(
+      was_killed(output.termination) ? FailureName::kKilledEngine : FailureName::kUnreadableVideo,
+      Error::message(fmt::format("FFprobe 视频分析失败，退出码 {}，引擎 {}\n{}",
+                                 output.termination.exit_code_text(), shown(ffprobe), tail)));
+}
+
+Result<VideoProbe> check_ffprobe_output(const process::EngineProcessOutput& output,
+                                        const Path& ffprobe) {
+  if (!output.success()) return fail(failed_run(output, ffprobe));
+  auto probe = read_probe(output.standard_output);
+  if (probe || probe.error().kind() != Error::Kind::kUnparsableOutput) return probe;
+  return fail(probe.error().with_context(
+      fmt::format("ffprobe_output=invalid_json\nstdout_bytes={}\nstdout_complete=true\n{}",
+                  output.standard_output.size(), output.termination.text())));
+}
+
+}  // namespace
+
+Result<VideoInfo> validate_video_info(std::string_view report) {
+  return TRY(read_probe(report)).info;
 }
 
 Result<VideoProbe> probe_media(const EnginePaths& engines, const Path& video,
@@ -176,7 +210,7 @@ Result<VideoProbe> probe_media(const EnginePaths& engines, const Path& video,
   const Path input = TRY(platform::absolute_path(video));
   const auto output = TRY(process::run_engine_process(
       {.executable = engines.ffprobe,
-       .arguments = {"-v", "error", "-format_whitelist", kVideoFormats, "-select_streams", "v:0",
+       .arguments = {"-v", "error", "-format_whitelist", kVideoFormats, "-select_streams", "V",
                      "-show_streams", "-show_format", "-of", "json", input.native()},
        .working_directory = input.parent_path(),
        .time_limit = kTimeLimit,
@@ -195,6 +229,7 @@ Result<VideoInfo> probe_video_info(const EnginePaths& engines, const Path& video
 Result<uint64_t> count_video_frames(const EnginePaths& engines, const Path& video,
                                     process::RunContext& run) {
   const Path input = TRY(platform::absolute_path(video));
+  const uint32_t track = TRY(probe_media(engines, video, run)).track;
   uint64_t count = 0;
   // The flags of one frame: K for a key frame, D for one that is decoded only for the others' sake.
   const auto observe = [&](const process::ProcessEvent& event) {
@@ -204,8 +239,9 @@ Result<uint64_t> count_video_frames(const EnginePaths& engines, const Path& vide
   };
   const auto output = TRY(process::run_engine_process(
       {.executable = engines.ffprobe,
-       .arguments = {"-v", "error", "-format_whitelist", kVideoFormats, "-select_streams", "v:0",
-                     "-show_entries", "packet=flags", "-of", "csv=p=0", input.native()},
+       .arguments = {"-v", "error", "-format_whitelist", kVideoFormats, "-select_streams",
+                     std::to_string(track), "-show_entries", "packet=flags", "-of", "csv=p=0",
+                     input.native()},
        .output_tail_limit = kKeptOutput,
        .observer = observe},
       run));

@@ -11,7 +11,9 @@ namespace torvane::engines {
 
 struct VideoProbe {
   VideoInfo info;
-  json::Value report;  // all that ffprobe said
+  json::Value said = {};  // all that ffprobe says of the track
+  // The number of the track in the file. Some have several; pictures of a cover are none.
+  uint32_t track = 0;
 };
 
 // Fails with UnsupportedPath for what is no regular file, and with InvalidVideo when a run could

@@ -33,6 +33,16 @@ TEST(VideoFacts, ComeFromTheFirstStream) {
     EXPECT_THAT(facts(fmt::format(R"(,"pix_fmt":"{}")", opaque)), HasSubstr(R"("hasAlpha":false)"));
 }
 
+TEST(VideoFacts, HaveSquarePixels) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"2:1", "16"}, {"5:8", "5"}, {"1:1", "8"},      {"0:1", "8"},
+      {"N/A", "8"},  {"9:1", "8"}, {"1217:1216", "8"}};
+  for (const auto& [ratio, width] : cases)
+    EXPECT_THAT(facts(fmt::format(R"(,"sample_aspect_ratio":"{}")", ratio)),
+                HasSubstr(fmt::format(R"("width":{},"height":4)", width)))
+        << ratio;
+}
+
 TEST(VideoFacts, UnusableVideosHaveTheirReason) {
   const std::pair<std::string, std::string> reports[] = {
       {R"({"streams":[]})", "视频无效：文件中没有视频轨道"},

@@ -10,7 +10,7 @@ namespace torvane::engines {
 
 struct VideoInfo {
   double duration = 0;  // seconds
-  // As coded; a viewer turns the picture by the rotation.
+  // With square pixels; a viewer turns the picture by the rotation.
   uint32_t width = 0;
   uint32_t height = 0;
   double fps = 0;

@@ -2,7 +2,7 @@
 
 #include "engines/probe.h"
 #include "engines/video_formats.h"
-#include "media/video/hdr.h"
+#include "media/video/picture_colours.h"
 #include "platform/temporary_folder.h"
 
 namespace torvane::media {
@@ -10,12 +10,14 @@ namespace {
 
 using namespace std::chrono_literals;
 
+constexpr std::string_view kSquarePixels = "scale=iw*sar:ih,";
 constexpr std::string_view kSize = "scale=w=320:h=320:force_original_aspect_ratio=decrease";
 constexpr std::string_view kJpegColours = ",scale=out_range=full,format=yuvj420p";
 
 // `input` is what stands before the file.
 std::vector<uint8_t> preview(const engines::EnginePaths& engines, std::vector<std::string> input,
-                             const Path& file, std::string_view light, const CancelToken& cancel) {
+                             const Path& file, uint32_t track, std::string_view filters,
+                             const CancelToken& cancel) {
   const auto path = platform::absolute_path(file);
   if (!path) return {};
   // What an engine prints is kept as text only.
@@ -23,9 +25,10 @@ std::vector<uint8_t> preview(const engines::EnginePaths& engines, std::vector<st
   const Path picture = folder.path() / "preview.jpg";
   std::vector<std::string> arguments = {"-v", "error", "-nostdin"};
   arguments.insert(arguments.end(), input.begin(), input.end());
-  arguments.insert(arguments.end(), {"-i", path->native(), "-map", "0:v:0", "-frames:v", "1", "-vf",
-                                     fmt::format("{}{}{}", kSize, light, kJpegColours), "-q:v", "5",
-                                     "-f", "mjpeg", picture.native()});
+  arguments.insert(
+      arguments.end(),
+      {"-i", path->native(), "-map", fmt::format("0:{}", track), "-frames:v", "1", "-vf",
+       fmt::format("{}{}", filters, kJpegColours), "-q:v", "5", "-f", "mjpeg", picture.native()});
   const auto output = engines::run_probe(
       {.executable = engines.ffmpeg, .arguments = std::move(arguments), .time_limit = 20s}, cancel);
   if (!output || !output->success()) return {};
@@ -41,13 +44,15 @@ std::vector<uint8_t> preview_of_video(const engines::EnginePaths& engines, const
   return preview(engines,
                  {"-format_whitelist", engines::kVideoFormats, "-ss",
                   fmt::format("{:.3f}", probe.info.duration / 3)},
-                 video, hdr_filters(probe.report, false), cancel);
+                 video, probe.track,
+                 fmt::format("{}{}{}", kSquarePixels, kSize, picture_colours(probe.said, false)),
+                 cancel);
 }
 
 std::vector<uint8_t> preview_of_photo(const engines::EnginePaths& engines, const Path& photo,
                                       const CancelToken& cancel) {
   // A % in its name is no number.
-  return preview(engines, {"-f", "image2", "-pattern_type", "none"}, photo, "", cancel);
+  return preview(engines, {"-f", "image2", "-pattern_type", "none"}, photo, 0, kSize, cancel);
 }
 
 }  // namespace torvane::media

@@ -11,7 +11,8 @@ JSON_RECORD(ProjectionDetection, required("sourceIdentity", &ProjectionDetection
             required("requiresChoice", &ProjectionDetection::requires_choice),
             required("supportedErp", &ProjectionDetection::supported_erp),
             required("reason", &ProjectionDetection::reason),
-            required("previewJpeg", &ProjectionDetection::preview_jpeg));
+            required("previewJpeg", &ProjectionDetection::preview_jpeg),
+            sparse("needsMp4", &ProjectionDetection::needs_mp4));
 
 Result<VideoProjection> resolve_input_projection_choice(VideoProjection choice,
                                                         const ProjectionDetection& detection) {
@@ -20,6 +21,7 @@ Result<VideoProjection> resolve_input_projection_choice(VideoProjection choice,
       if (detection.confirmed_erp) return fail(FailureName::kPanorama, "INPUT_CHANGED");
       return VideoProjection::kPerspective;
     case VideoProjection::kEquirectangular:
+      if (detection.needs_mp4) return fail(FailureName::kPanoramaFormat, detection.reason);
       if (!detection.supported_erp)
         return fail(
             "不支持此图片集的全景格式。请使用同尺寸、已拼接、单目、完整 360°×180° 的 2:1 ERP "

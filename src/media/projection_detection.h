@@ -22,6 +22,8 @@ struct ProjectionDetection {
   bool requires_choice = false;
   // It can be used as a full panorama when the user says that it is one.
   bool supported_erp = false;
+  // It has the shape of one, and would be used as one if its file were an MP4.
+  bool needs_mp4 = false;
   std::string reason;
   std::vector<uint8_t> preview_jpeg;
 

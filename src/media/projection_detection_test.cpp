@@ -17,7 +17,7 @@ TEST(ProjectionChoice, IsSettledByMetadataAndUser) {
   using enum VideoProjection;
   const ProjectionDetection photos{}, proven{.confirmed_erp = true, .supported_erp = true},
       only_shape{.requires_choice = true, .supported_erp = true},
-      two_sizes{.requires_choice = true};
+      two_sizes{.requires_choice = true}, other_file{.needs_mp4 = true, .reason = "MP4"};
   constexpr const char* kUnsupported =
       "不支持此图片集的全景格式。请使用同尺寸、已拼接、单目、完整 360°×180° 的 2:1 ERP 图片。";
 
@@ -36,6 +36,8 @@ TEST(ProjectionChoice, IsSettledByMetadataAndUser) {
       {kEquirectangular, proven, kEquirectangular},
       {kEquirectangular, two_sizes, kUnsupported},
       {kEquirectangular, photos, kUnsupported},
+      {kEquirectangular, other_file, "MP4"},
+      {kAuto, other_file, kPerspective},
   };
   for (const auto& [choice, detection, expected] : cases) {
     const auto result = resolve_input_projection_choice(choice, detection);

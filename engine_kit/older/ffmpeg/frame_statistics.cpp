@@ -105,17 +105,18 @@ std::string* value_after(Arguments& arguments, std::string_view option) {
 }
 
 void note_frames(Arguments& arguments, const std::vector<Output>& outputs) {
-  std::string script;
-  std::string* path = value_after(arguments, "-filter_script:v");
-  if (path) {
-    script = fmt::format("{},{},{}", add_number(), contents(*path),
-                         note_and_restore(outputs.front().notes));
-  } else if ((path = value_after(arguments, "-filter_complex_script"))) {
-    constexpr std::string_view kInput = "[0:v]";
-    script = contents(*path);
-    const size_t input = script.find(kInput);
-    if (input == script.npos) refuse("the filter script does not begin at [0:v]");
-    script.insert(input + kInput.size(), add_number() + ",");
+  const bool is_complex = !value_after(arguments, "-filter_script:v");
+  std::string* path =
+      value_after(arguments, is_complex ? "-filter_complex_script" : "-filter_script:v");
+  if (!path) refuse("frame statistics are kept only for outputs with a filter script");
+  std::string script = contents(*path);
+  // Filters before the selection may change time stamps.
+  const size_t selection = script.find("select=");
+  if (selection == script.npos) refuse("the filter script does not select frames");
+  script.insert(selection, add_number() + ",");
+  if (!is_complex) {
+    script += "," + note_and_restore(outputs.front().notes);
+  } else {
     for (const Output& output : outputs) {
       if (output.map == 0) refuse("frame statistics of an output without -map");
       std::string& label = arguments[output.map];
@@ -123,8 +124,6 @@ void note_frames(Arguments& arguments, const std::vector<Output>& outputs) {
       script += fmt::format(";{}{}{}", label, note_and_restore(output.notes), noted);
       label = noted;
     }
-  } else {
-    refuse("frame statistics are kept only for outputs with a filter script");
   }
   const Scratch changed;
   std::ofstream(changed.path(), std::ios::binary) << script;

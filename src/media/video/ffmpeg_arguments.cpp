@@ -43,16 +43,18 @@ Arguments statistics(const Path& file) {
           file.native(), "-stats_enc_pre_fmt", kFrameStatisticsFormat};
 }
 
-// The stream that ffprobe has looked at. By itself ffmpeg would take the one with most pixels.
-const Arguments kFirstVideo = {"-map", "0:v:0"};
+// By itself ffmpeg would take the one with most pixels.
+Arguments track(const PictureForm& form) { return {"-map", "0:" + form.track}; }
+
 const Arguments kFromOne = {"-start_number", "1"};
 const Arguments kProgress = {"-progress", "pipe:1"};
 
 }  // namespace
 
-Arguments build_exact_extraction_args(const Path& video, const ExtractionFiles& files, bool alpha) {
-  if (!alpha) {
-    return head(video) + kFirstVideo + Arguments{"-/filter:v", files.script.native()} +
+Arguments build_exact_extraction_args(const Path& video, const ExtractionFiles& files,
+                                      const PictureForm& form) {
+  if (!form.alpha) {
+    return head(video) + track(form) + Arguments{"-/filter:v", files.script.native()} +
            statistics(files.frame_statistics) + Arguments{"-q:v", "2"} + kFromOne +
            Arguments{numbered(files.frames, "frame_%06d.jpg")} + kProgress;
   }
@@ -67,7 +69,7 @@ Arguments build_ffmpeg_extract_args(const Path& video, const ExtractionFiles& fi
                                     const PictureForm& form) {
   const std::string filters = build_rate_filters(fps, form);
   if (!form.alpha) {
-    return head(video) + kFirstVideo + Arguments{"-vf", filters, "-q:v", "2"} + kFromOne +
+    return head(video) + track(form) + Arguments{"-vf", filters, "-q:v", "2"} + kFromOne +
            Arguments{numbered(files.frames, "frame_%06d.jpg")} + kProgress;
   }
   return head(video) + Arguments{"-filter_complex", filters} + png_output("[rgba]", "rgba") +

@@ -19,7 +19,8 @@ struct ExtractionFiles {
 };
 
 std::vector<std::string> build_exact_extraction_args(const Path& video,
-                                                     const ExtractionFiles& files, bool alpha);
+                                                     const ExtractionFiles& files,
+                                                     const PictureForm& form);
 std::vector<std::string> build_ffmpeg_extract_args(const Path& video, const ExtractionFiles& files,
                                                    double fps, const PictureForm& form);
 

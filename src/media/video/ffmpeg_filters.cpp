@@ -21,15 +21,22 @@ std::string select_expression_tree(std::span<const uint64_t> indices) {
                      select_expression_tree(indices.subspan(middle + 1)));
 }
 
-// Light is worked on last, where there are fewest pixels.
+// Every second line of an interlaced frame was filmed later than the others. The later ones are
+// made anew, with the help of the frames before and after it, so this comes before frames are left
+// out. The first filter does nothing until a video changes its size, for which the second isn't
+// made.
+constexpr std::string_view kWithoutCombs = "scale,bwdif=mode=send_frame:deint=interlaced,";
+
+// Colours are worked on last, where there are fewest pixels.
 std::string graph(std::string frames, std::string_view other_size, const PictureForm& form) {
+  if (form.interlaced) frames.insert(0, kWithoutCombs);
   if (form.size) {
     frames += fmt::format(",scale={}:{}:flags=lanczos", form.size->width, form.size->height);
   } else {
     frames += other_size;
   }
-  frames += form.light;
-  return form.alpha ? "[0:v]" + frames + std::string(kAlphaSplit) : frames;
+  frames += form.colours;
+  return form.alpha ? fmt::format("[0:{}]{}{}", form.track, frames, kAlphaSplit) : frames;
 }
 
 }  // namespace

@@ -10,11 +10,13 @@
 
 namespace torvane::media {
 
-// What the pictures are to be like.
+// Of what the pictures are made, and what they are to be like.
 struct PictureForm {
-  bool alpha = false;  // two outputs, [rgba] and [mask]
+  std::string track = "v:0";  // as ffmpeg names it
+  bool interlaced = false;    // perhaps: each frame says whether it is
+  bool alpha = false;         // two outputs, [rgba] and [mask]
   std::optional<PictureSize> size;
-  std::string light;  // of HDR videos: hdr_filters()
+  std::string colours;  // picture_colours()
 };
 
 // True for the planned frames, asked with ffmpeg's frame number n. The depth of the expression

@@ -10,7 +10,7 @@
 #include "media/video/ffmpeg_filters.h"
 #include "media/video/frame_map.h"
 #include "media/video/frame_statistics.h"
-#include "media/video/hdr.h"
+#include "media/video/picture_colours.h"
 #include "platform/files.h"
 #include "process/engine_process.h"
 
@@ -46,13 +46,23 @@ Result<std::vector<PlannedFrame>> validate_exact_plan(std::vector<PlannedFrame> 
   return plan;
 }
 
+// Not every file says it. Of a video that was turned on its side ffmpeg gives no lines any more.
+bool may_be_interlaced(const engines::VideoProbe& video) {
+  const json::Value* order = video.said.find("field_order");
+  const bool progressive = order && order->string() && *order->string() == "progressive";
+  return !progressive && video.info.rotation % 180 == 0;
+}
+
 Result<PictureForm> picture_form(const engines::EnginePaths& engines,
                                  const FrameExtraction& extraction, process::RunContext& run) {
   PictureForm form{.alpha = extraction.alpha, .size = extraction.size};
-  // What is wrong with a video that can't be read, ffmpeg will say.
-  if (const auto probe = engines::probe_media(engines, extraction.video, run))
-    form.light = hdr_filters(probe->report, extraction.alpha);
+  const auto probe = engines::probe_media(engines, extraction.video, run);
   TRY(run.cancel.check());
+  if (!probe) return form;  // ffmpeg will say what is wrong with it
+  form.track = std::to_string(probe->track);
+  form.interlaced = may_be_interlaced(*probe);
+  form.colours = extraction.earlier_colours ? earlier_colours(probe->said, extraction.alpha)
+                                            : picture_colours(probe->said, extraction.alpha);
   return form;
 }
 
@@ -166,9 +176,9 @@ Result<ExtractedFrames> extract_frames(const engines::EnginePaths& engines,
   TRY(platform::write_new_file(files.script,
                                build_selection_script(build_select_expression(sorted), form)));
 
-  const auto output = TRY(run_ffmpeg(
-      engines, extraction, work,
-      build_exact_extraction_args(extraction.video, files, extraction.alpha), sorted.size(), run));
+  const auto output = TRY(run_ffmpeg(engines, extraction, work,
+                                     build_exact_extraction_args(extraction.video, files, form),
+                                     sorted.size(), run));
   if (!output.success()) {
     const auto code = output.termination.exit_code;
     return fail(engines::with_end(

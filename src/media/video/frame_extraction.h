@@ -21,6 +21,8 @@ struct FrameExtraction {
   // A damaged recording has fewer frames than its file says: the plan's last ones, which then lie
   // behind its end, are left out.
   bool may_end_early = false;
+  // For a model that has frames with earlier_colours(): one model has one way of telling them.
+  bool earlier_colours = false;
 };
 
 // Exactly the planned frames, each named by its number in the video. ffmpeg's own account proves

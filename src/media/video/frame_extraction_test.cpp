@@ -8,6 +8,7 @@
 #include "engines/ffprobe.h"
 #include "json/json.h"
 #include "media/capture_preview.h"
+#include "media/pictures/picture_codec.h"
 #include "media/pictures/picture_fixtures.h"
 #include "media/source_images.h"
 #include "media/video/ffmpeg_arguments.h"
@@ -15,6 +16,7 @@
 #include "media/video/frame_map.h"
 #include "media/video/frame_statistics.h"
 #include "media/video/frame_times.h"
+#include "media/video/video_frames.h"
 #include "media/video/video_preparation.h"
 #include "media/video/video_projection.h"
 #include "platform/temporary_folder.h"
@@ -98,9 +100,9 @@ TEST(FrameMap, OnlyAnExactExtractionIsValid) {
 
 TEST(FfmpegArguments, AreInTheirOrder) {
   const ExtractionFiles files{"/a%b", "/m", "/s", "/f.stats", "/m.stats"};
-  EXPECT_EQ(join(build_exact_extraction_args("/v.mp4", files, false), " "),
+  EXPECT_EQ(join(build_exact_extraction_args("/v.mp4", files, {.track = "2"}), " "),
             "-hide_banner -nostdin -nostats -y -reinit_filter 0 "
-            "-format_whitelist mov,matroska,avi,mpegts -i /v.mp4 -map 0:v:0 -/filter:v /s "
+            "-format_whitelist mov,matroska,avi,mpegts -i /v.mp4 -map 0:2 -/filter:v /s "
             "-fps_mode passthrough "
             "-stats_enc_pre /f.stats -stats_enc_pre_fmt {n}\t{ni}\t{ptsi}\t{tbi} -q:v 2 "
             "-start_number 1 /a%%b/frame_%06d.jpg -progress pipe:1");
@@ -231,15 +233,25 @@ TEST_F(VideoFrames, AreCountedOnWhereTheVideoChangesItsSize) {
   EXPECT_EQ(number_on(work / "frames/frame_0000000130.jpg"), 30u);
 }
 
-TEST_F(VideoFrames, ComeFromTheFirstTrack) {
+// Everything that looks at a video means the same track.
+TEST_F(VideoFrames, ComeFromTheTrackThatPlayersShow) {
   const std::vector<std::string> form = {"-c:v", "libx264", "-pix_fmt", "yuv420p"};
   const Path first = make_video("first.mp4", form);
-  const Path larger = make_video("larger.mp4", form, ",scale=640:192,reverse");
+  const Path larger = make_video("larger.mp4", form, ",scale=640:192,reverse,trim=end_frame=90");
   const Path video = folder / "both.mp4";
-  ffmpeg({"-v", "error", "-i", first.native(), "-i", larger.native(), "-map", "0", "-map", "1",
-          "-c", "copy", video.native()});
-  ASSERT_TRUE(extract_frames(engines, extraction(video), plan_of({7}), run));
-  EXPECT_EQ(number_on(work / "frames/frame_0000000007.jpg"), 7u);
+  for (const bool marked : {false, true}) {
+    ffmpeg({"-v", "error", "-y", "-i", first.native(), "-i", larger.native(), "-map", "0", "-map",
+            "1", "-c", "copy", "-disposition:0", marked ? "0" : "default", "-disposition:1",
+            marked ? "default" : "0", video.native()});
+    const auto probe = engines::probe_media(engines, video, run);
+    ASSERT_TRUE(probe) << probe.error().text();
+    EXPECT_EQ(probe->info.width, marked ? 640u : 160u);
+    EXPECT_EQ(*engines::count_video_frames(engines, video, run), marked ? 90u : 100u);
+    EXPECT_EQ(read_frame_times(engines, video, run)->size(), marked ? 90u : 100u);
+    ASSERT_TRUE(platform::remove_tree(work));
+    ASSERT_TRUE(extract_frames(engines, extraction(video), plan_of({7}), run));
+    EXPECT_EQ(number_on(work / "frames/frame_0000000007.jpg"), marked ? 92u : 7u);
+  }
 }
 
 TEST_F(VideoFrames, TransparentVideosGetMasks) {
@@ -290,6 +302,86 @@ TEST_F(VideoFrames, OfHdrVideosAreAsBrightAsOthers) {
     const Path picture =
         work / "frames" / (c.alpha ? "frame_0000000007.png" : "frame_0000000007.jpg");
     EXPECT_NEAR(static_cast<uint8_t>(read_grey(picture).at(0)), 140, 4) << c.name;
+  }
+}
+
+// What a reader of pictures sees of a green wall, however the video tells of it.
+TEST_F(VideoFrames, HaveTheColoursOfTheVideo) {
+  const std::string hd_matrix = "scale=out_color_matrix=bt709:out_range=tv:flags=accurate_rnd,";
+  const struct {
+    std::string name, size, codec, filter;
+  } cases[] = {
+      {"hd.mp4", "1280x720", "libx264", hd_matrix + "format=yuv420p,setparams=colorspace=bt709"},
+      // Players go by the size.
+      {"says nothing.mp4", "1280x720", "libx264",
+       hd_matrix + "format=yuv420p,setparams=colorspace=unknown"},
+      {"transparent.mov", "1280x720", "prores_ks",
+       hd_matrix + "format=yuva444p10le,setparams=colorspace=unknown"},
+      {"sd.mp4", "720x576", "libx264",
+       "scale=out_color_matrix=bt601:out_range=tv,format=yuv420p,setparams=colorspace=unknown"},
+      {"full range.mp4", "1280x720", "libx264",
+       "scale=out_color_matrix=bt709:out_range=pc,format=yuv420p,setparams=colorspace=bt709:"
+       "range=pc"},
+      {"rgb.mov", "320x240", "png", "format=rgb24"},
+      {"wide.mp4", "1280x720", "libx264",
+       "zscale=pin=bt709:tin=bt709:p=smpte432:t=bt709:m=bt709:r=tv,format=yuv420p,"
+       "setparams=color_primaries=smpte432"}};
+  for (const auto& c : cases) {
+    const Path video = folder / c.name;
+    ffmpeg({"-v", "error", "-f", "lavfi", "-i", "color=0x20C040:r=25:d=0.4:s=" + c.size, "-vf",
+            "format=gbrp," + c.filter, "-c:v", c.codec, "-qp", "4", video.native()});
+    const auto colour_of = [](std::string_view bytes) {
+      const auto picture = decode_rgba_picture(bytes);
+      EXPECT_TRUE(picture);
+      if (!picture) return std::vector<int>(3);
+      const auto middle = picture->samples.begin() + picture->samples.size() / 8 * 4;
+      return std::vector<int>(middle, middle + 3);
+    };
+    const auto is_green = testing::Pointwise(testing::FloatNear(4), {32.F, 192.F, 64.F});
+    const auto extracted_colour = [&](bool as_earlier) {
+      EXPECT_TRUE(platform::remove_tree(work));
+      FrameExtraction request = extraction(video);
+      request.alpha = c.codec == "prores_ks";
+      request.size = {640, 360};
+      request.earlier_colours = as_earlier;
+      const auto extracted = extract_frames(engines, request, plan_of({5}), run);
+      EXPECT_TRUE(extracted) << extracted.error().text();
+      const char* name = request.alpha ? "frame_0000000005.png" : "frame_0000000005.jpg";
+      return colour_of(platform::read_file(work / "frames" / name).value_or(""));
+    };
+    EXPECT_THAT(extracted_colour(false), is_green) << c.name;
+    const auto probe = engines::probe_media(engines, video, run);
+    const auto preview = preview_of_video(engines, video, *probe, {});
+    EXPECT_THAT(colour_of({reinterpret_cast<const char*>(preview.data()), preview.size()}),
+                is_green)
+        << c.name;
+    // Models that were begun with other colours keep them.
+    if (&c == cases) {
+      EXPECT_GT(extracted_colour(true)[1], 205);
+    }
+  }
+}
+
+// A bar moves on by 8 pixels from the even lines to the odd ones.
+TEST_F(VideoFrames, OfInterlacedVideosShowOneMoment) {
+  const Path video = make_video("tape.mov",
+                                {"-c:v", "libx264", "-flags", "+ilme+ildct", "-x264opts", "tff=1",
+                                 "-fps_mode", "passthrough"},
+                                ",geq=lum='if(lt(mod(X-8*N+1600\\,160)\\,40)\\,235\\,16)',"
+                                "interlace=scan=tff:lowpass=0,format=yuv420p,setsar=2");
+  const auto info = engines::probe_video_info(engines, video, run);
+  ASSERT_TRUE(info) << info.error().text();
+  EXPECT_EQ(display_size(*info), (PictureSize{320, 48})) << "pixels are square";
+  const auto extracted = extract_frames(engines, extraction(video), plan_of({0, 3, 49}), run);
+  ASSERT_TRUE(extracted) << extracted.error().text();
+  for (const int frame : {0, 3, 49}) {
+    const std::string grey = read_grey(work / "frames" / fmt::format("frame_{:010}.jpg", frame));
+    const auto at = [&](int x, int line = 24) {
+      return static_cast<uint8_t>(grey[160 * line + (16 * frame + x) % 160]);
+    };
+    EXPECT_GT(at(20), 128) << frame;
+    EXPECT_LT(at(80), 128) << frame;
+    for (int x = 0; x < 160; ++x) EXPECT_NEAR(at(x), at(x, 25), 60) << frame << " " << x;
   }
 }
 
@@ -575,9 +667,8 @@ TEST(FrameTimes, AreKeptForFramesThatAreAddedLater) {
 TEST(VideoProjection, FollowsTheMetadata) {
   const auto detect = [](std::string_view stream, uint32_t width, uint32_t height, int32_t rotation,
                          bool mp4) {
-    const auto report = json::read<json::Value>(fmt::format(R"({{"streams":[{}]}})", stream));
-    const auto d =
-        detect_projection(*report, {.width = width, .height = height, .rotation = rotation}, mp4);
+    const auto d = detect_projection(*json::read<json::Value>(stream),
+                                     {.width = width, .height = height, .rotation = rotation}, mp4);
     return fmt::format("{}{}{}{} {}", d.unsupported, d.confirmed_erp, d.supported_erp,
                        d.requires_choice, d.reason.substr(0, 11));
   };
@@ -587,7 +678,9 @@ TEST(VideoProjection, FollowsTheMetadata) {
   EXPECT_EQ(detect("{}", 1920, 1080, 0, true), "falsefalsefalsefalse Full panora");
   EXPECT_EQ(detect("{}", 3840, 1920, 90, true), "truefalsefalsetrue Unsupported");
   EXPECT_EQ(detect(sphere + "}]}", 3840, 1920, 0, true), "falsetruetruefalse Full ERP me");
-  EXPECT_EQ(detect(sphere + "}]}", 3840, 1920, 0, false), "falsefalsefalsefalse 2:1 is only");
+  EXPECT_EQ(detect(sphere + "}]}", 3840, 1920, 0, false), "truefalsefalsefalse A full pano");
+  EXPECT_EQ(detect("{}", 3840, 1920, 0, false), "falsefalsefalsefalse A full pano");
+  EXPECT_EQ(detect("{}", 3840, 1920, 90, false), "falsefalsefalsefalse 2:1 is only");
   EXPECT_EQ(detect(sphere + R"(,"bound_top":10}]})", 3840, 1920, 0, true),
             "truefalsefalsetrue Unsupported");
   EXPECT_EQ(detect(R"({"side_data_list":[{"side_data_type":"Stereo 3D","type":"2D"}]})", 1920, 1080,

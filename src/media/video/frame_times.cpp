@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "engines/engine_failure_signals.h"
 #include "engines/engine_step.h"
+#include "engines/ffprobe.h"
 #include "engines/video_formats.h"
 #include "json/file.h"
 #include "json/record.h"
@@ -55,6 +56,7 @@ std::optional<FrameTime> parse_frame_time(std::string_view line) {
 Result<std::vector<FrameTime>> read_frame_times(const engines::EnginePaths& engines,
                                                 const Path& video, process::RunContext& run) {
   const Path input = TRY(platform::absolute_path(video));
+  const uint32_t track = TRY(engines::probe_media(engines, video, run)).track;
   std::vector<FrameTime> times;
   const auto observe = [&](const process::ProcessEvent& event) {
     const auto* line = std::get_if<process::OutputLine>(&event);
@@ -68,7 +70,7 @@ Result<std::vector<FrameTime>> read_frame_times(const engines::EnginePaths& engi
   const auto output = TRY(process::run_engine_process(
       {.executable = engines.ffprobe,
        .arguments = {"-v", "error", "-format_whitelist", engines::kVideoFormats, "-select_streams",
-                     "v:0", "-show_frames", "-show_entries",
+                     std::to_string(track), "-show_frames", "-show_entries",
                      "frame=best_effort_timestamp,best_effort_timestamp_time", "-of",
                      "compact=p=0:nk=0", input.native()},
        .output_tail_limit = engines::kKeptOutput,

@@ -161,7 +161,8 @@ Result<PreparedVideoFrames> prepare_video_frames(const engines::EnginePaths& eng
                                    .alpha = info.has_alpha,
                                    .size = preparation.size,
                                    .log_path = log_in(preparation, "ffmpeg.log"),
-                                   .may_end_early = !exact_times};
+                                   .may_end_early = !exact_times,
+                                   .earlier_colours = preparation.earlier_colours};
   const process::AdjustedProgress progress(run, counted_from(exact_times ? kTimesShare : 0));
   // Chosen frames have their times; at a rate, other frames would be taken for them.
   const bool exact = preparation.automatic_optimization || !plan.selected_frames.empty();

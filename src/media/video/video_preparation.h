@@ -14,7 +14,8 @@ struct VideoPreparation {
   Quality quality = Quality::kBalanced;
   bool automatic_optimization = true;
   bool panorama = false;
-  PictureSize size;  // of the frames
+  PictureSize size;              // of the frames
+  bool earlier_colours = false;  // as in FrameExtraction
   // What the user has decided about frames.
   std::optional<presets::GenerationPolicy> policy;
   std::optional<double> removal_fps;

@@ -13,6 +13,8 @@ constexpr const char* kClue =
     "360×180 ERP.";
 constexpr const char* kNeedsTwoToOne =
     "Full panorama requires a 2:1 MP4. Ordinary video remains available.";
+constexpr const char* kNeedsMp4 =
+    "A full panorama has to be an MP4. Export it as one, or change the ending of a MOV to .mp4.";
 constexpr const char* kUnsupported =
     "Unsupported stereo, cropped, rotated or non-ERP projection; do not select full panorama.";
 
@@ -28,18 +30,15 @@ struct Layout {
   std::string projection;
 };
 
-Layout read_layout(const json::Value& report) {
+Layout read_layout(const json::Value& track) {
   Layout layout;
-  const json::Value* stream = report.at("/streams/0");
-  if (!stream) return layout;
-
-  if (const json::Value* tags = stream->find("tags")) {
+  if (const json::Value* tags = track.find("tags")) {
     std::string text = lower_ascii(json::compact_text(*tags).value_or(""));
     std::ranges::replace(text, '_', '-');
     for (const char* mark : {"top-bottom", "left-right", "vr180", "dual-fisheye", "side by side"})
       layout.unusual |= text.find(mark) != std::string::npos;
   }
-  const json::Value* side_data = stream->find("side_data_list");
+  const json::Value* side_data = track.find("side_data_list");
   if (!side_data || !side_data->array()) return layout;
   for (const json::Value& entry : *side_data->array()) {
     // "Stereo 3D", "Spherical Mapping"
@@ -61,22 +60,25 @@ Layout read_layout(const json::Value& report) {
 
 }  // namespace
 
-ProjectionDetection detect_projection(const json::Value& report, const engines::VideoInfo& video,
+ProjectionDetection detect_projection(const json::Value& track, const engines::VideoInfo& video,
                                       bool is_mp4) {
-  const Layout layout = read_layout(report);
+  const Layout layout = read_layout(track);
   const bool two_to_one = video.width != 0 && video.width == 2ull * video.height;
   const bool turned = video.rotation % 180 != 0;
-  const bool fits = is_mp4 && video.width > 63 && two_to_one;
+  const bool shaped = video.width > 63 && two_to_one;
   const bool considered =
       !layout.unusual && (!turned || (!layout.spherical && !(is_mp4 && two_to_one)));
   const bool equirectangular = layout.projection == "equirectangular";
 
   ProjectionDetection detection;
-  detection.unsupported = !considered || (!equirectangular && !layout.projection.empty());
-  detection.confirmed_erp = !detection.unsupported && equirectangular && fits;
-  detection.supported_erp = !detection.unsupported && fits;
+  const bool usable = considered && (equirectangular || layout.projection.empty());
+  detection.needs_mp4 = usable && shaped && !turned && !is_mp4;
+  detection.unsupported = !usable || (detection.needs_mp4 && equirectangular);
+  detection.supported_erp = usable && shaped && is_mp4;
+  detection.confirmed_erp = detection.supported_erp && equirectangular;
   detection.requires_choice = is_mp4 && two_to_one && !detection.confirmed_erp;
-  detection.reason = detection.unsupported     ? kUnsupported
+  detection.reason = detection.needs_mp4       ? kNeedsMp4
+                     : detection.unsupported   ? kUnsupported
                      : detection.confirmed_erp ? kConfirmed
                      : two_to_one              ? kClue
                                                : kNeedsTwoToOne;

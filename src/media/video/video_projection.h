@@ -6,9 +6,8 @@
 
 namespace torvane::media {
 
-// `report` is what ffprobe said of the same video. Identity and preview are the caller's to fill
-// in.
-ProjectionDetection detect_projection(const json::Value& report, const engines::VideoInfo& video,
+// `track` is what ffprobe said of the same video. Identity and preview are the caller's to fill in.
+ProjectionDetection detect_projection(const json::Value& track, const engines::VideoInfo& video,
                                       bool is_mp4);
 
 }  // namespace torvane::media

@@ -91,7 +91,8 @@ class Attempt {
                                    .target = images,
                                    .alpha = source.video->has_alpha,
                                    .size = size.stored_size,
-                                   .log_path = run_.paths.logs_dir / "joint-bridge-frames.log"},
+                                   .log_path = run_.paths.logs_dir / "joint-bridge-frames.log",
+                                   .earlier_colours = !source.true_colours},
                                   source.bridge_frames, run_.context));
     if (extracted.count != source.bridge_frames.size()) return fail("Incomplete bridge extraction");
     media::WorkingImages shared = prepared_images(attempt_.paths);

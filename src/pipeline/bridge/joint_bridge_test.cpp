@@ -188,6 +188,17 @@ TEST_F(JointBridge, LostFramesAreTakenAgainAsTheyWere) {
   generate(project);
   EXPECT_EQ(platform::read_file(lost), frame);
   EXPECT_EQ(state(project).inputs->sources[0].names, kAll);
+
+  // An earlier version gave frames other colours. So has every frame that joins them.
+  PipelineStateFile earlier = state(project);
+  ASSERT_TRUE(earlier.inputs->sources[0].true_colours);
+  earlier.inputs->sources[0].true_colours = false;
+  ASSERT_TRUE(save_pipeline_state(project, earlier));
+  ASSERT_TRUE(platform::remove_file(lost));
+  generate(project);
+  ASSERT_TRUE(platform::is_file(lost));
+  EXPECT_NE(platform::read_file(lost), frame);
+  EXPECT_FALSE(state(project).inputs->sources[0].true_colours);
 }
 
 TEST_F(JointBridge, TheFirstModelStaysWhateverFails) {

@@ -93,12 +93,17 @@ Result<Content> read_video(const engines::EnginePaths& engines, const Path& path
                            process::RunContext& run) {
   const engines::VideoProbe video = TRY(probe_video(engines, path, run));
   const bool is_mp4 = equal_ignoring_case(path.extension().native(), ".mp4");
-  auto projection = media::detect_projection(video.report, video.info, is_mp4);
+  auto projection = media::detect_projection(video.said, video.info, is_mp4);
   projection.preview_jpeg = media::preview_of_video(engines, path, video, run.cancel);
   Content content{.analysis = {.input_type = ProjectInputType::kVideo,
                                .video = video.info,
                                .projection_detection = std::move(projection)},
                   .frames = video.info.total_frames};
+  if (content.analysis.projection_detection->needs_mp4)
+    content.warnings.push_back(
+        fmt::format("这个视频的形状像 360° 全景，但不是 MP4 文件，将作为普通视频使用：{}。"
+                    "如果它是全景，请把扩展名改为 .mp4 后再次添加。",
+                    shown(path)));
   if (!media::is_cut_off_video(path)) return content;  // counting would read all of it
   content.frames = TRY(engines::count_video_frames(engines, path, run));
   if (media::lacks_frames(video.info, content.frames))
@@ -205,6 +210,9 @@ Result<> check_names(const InputSource& source) {
 }
 
 Result<> check_video(const Content& video) {
+  const media::ProjectionDetection& projection = *video.analysis.projection_detection;
+  if (projection.needs_mp4 && projection.unsupported)
+    return fail(FailureName::kPanoramaFormat, projection.reason);
   if (video.frames > 1) return {};
   return fail(Error::of(Error::Kind::kInvalidVideo, "其中只有一张画面"));
 }

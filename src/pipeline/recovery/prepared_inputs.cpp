@@ -81,7 +81,8 @@ Result<> take_frames(Run& run, const Path& recovery, const MaterialInput& source
                                  .target = restored,
                                  .alpha = saved.video->has_alpha,
                                  .size = size,
-                                 .log_path = run.paths.logs_dir / "ffmpeg-prepared-recovery.log"},
+                                 .log_path = run.paths.logs_dir / "ffmpeg-prepared-recovery.log",
+                                 .earlier_colours = !saved.true_colours},
                                 plan.frames, run.context));
   if (extracted.count != saved.names.size() || extracted.size != size ||
       extracted.masks != saved.video->has_alpha)

@@ -12,7 +12,8 @@ JSON_RECORD(FrozenReshootSourceBatch, required("id", &FrozenReshootSourceBatch::
             defaulted("panoramaRecords", &FrozenReshootSourceBatch::panorama_records),
             defaulted("video", &FrozenReshootSourceBatch::video),
             optional("ordinaryImagePreparationVersion",
-                     &FrozenReshootSourceBatch::ordinary_image_preparation_version));
+                     &FrozenReshootSourceBatch::ordinary_image_preparation_version),
+            sparse("trueColours", &FrozenReshootSourceBatch::true_colours));
 
 JSON_RECORD(FrozenReshootSourceContext,
             required("sourceIdentity", &FrozenReshootSourceContext::source_identity),

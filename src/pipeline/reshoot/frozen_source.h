@@ -27,6 +27,7 @@ struct FrozenReshootSourceBatch {
   std::vector<media::PanoramaFrameRecord> panorama_records;
   bool video = false;
   std::optional<uint32_t> ordinary_image_preparation_version;
+  bool true_colours = false;  // as in SourceCheckpoint
 
   bool operator==(const FrozenReshootSourceBatch&) const = default;
   static const json::Type& json();

@@ -90,10 +90,22 @@ void record_frame_plan(Run& run, const SourceCheckpoint& taken,
                  saved.error().text());
 }
 
+// One model has one way of telling colours: that of the frames which it has already. The capture's
+// own earlier frames are replaced.
+bool has_true_colours(const InputCheckpoint& inputs, const SourceCheckpoint& taken) {
+  const auto is_true = [&](const SourceCheckpoint& source) {
+    const bool has_frames = source.video || source.id == kSourceProjectId;
+    return source.true_colours || !has_frames || source.id == taken.id;
+  };
+  return std::ranges::all_of(inputs.sources, is_true) &&
+         std::ranges::all_of(inputs.recovery_sources, is_true);
+}
+
 Result<> take_frames(Run& run, const MaterialInput& capture, size_t index,
                      const media::WorkingImages& images, SourceCheckpoint& taken) {
   const Path& video = taken.originals.front();
   const media::PanoramaCheckpoint size = TRY(plan_frame_size(run, taken));
+  taken.true_colours = has_true_colours(run.inputs(), taken);
   const auto frames = TRY(media::prepare_video_frames(
       run.engines,
       {.video = video,
@@ -103,6 +115,7 @@ Result<> take_frames(Run& run, const MaterialInput& capture, size_t index,
        .automatic_optimization = run.state.planner_enabled,
        .panorama = taken.projection == VideoProjection::kEquirectangular,
        .size = {size.sfm_width, size.sfm_height},
+       .earlier_colours = !taken.true_colours,
        .policy = run.state.generation_policy,
        .removal_fps = capture.frame_removal_fps,
        .planned = [&](const auto& plan) { record_frame_plan(run, taken, plan); }},

@@ -35,6 +35,10 @@ Result<> record_snapshot(Run& run, const FrozenSource& source) {
   return {};
 }
 
+bool has_earlier_colours(const FrozenReshootSourceBatch& batch) {
+  return batch.video && !batch.true_colours;
+}
+
 SourceCheckpoint first_source(const FrozenSource& source, const ReshootState& state) {
   const uint64_t count = source.context.names.size();
   return {.id = std::string(kSourceProjectId),
@@ -47,7 +51,8 @@ SourceCheckpoint first_source(const FrozenSource& source, const ReshootState& st
                                       .mask_count = state.mask_count,
                                       .has_alpha = state.has_alpha,
                                       .initial_extracted_frames = count},
-          .panorama_records = source.context.panorama_records};
+          .panorama_records = source.context.panorama_records,
+          .true_colours = std::ranges::none_of(source.context.source_batches, has_earlier_colours)};
 }
 
 // Second names of the snapshot's pictures where the run looks for its own. Those that are there are

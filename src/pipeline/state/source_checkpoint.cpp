@@ -25,7 +25,8 @@ JSON_RECORD(SourceCheckpoint, required("id", &SourceCheckpoint::id),
             defaulted("panoramaRecords", &SourceCheckpoint::panorama_records),
             defaulted("adopted", &SourceCheckpoint::adopted),
             defaulted("bridgeFrames", &SourceCheckpoint::bridge_frames),
-            sparse("otherFormats", &SourceCheckpoint::other_formats));
+            sparse("otherFormats", &SourceCheckpoint::other_formats),
+            sparse("trueColours", &SourceCheckpoint::true_colours));
 
 JSON_RECORD(SourceAdoption, required("sourceId", &SourceAdoption::source_id),
             required("plannedFrames", &SourceAdoption::planned_frames),

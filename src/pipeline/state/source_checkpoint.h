@@ -41,6 +41,8 @@ struct SourceCheckpoint {
   std::vector<media::PanoramaFrameRecord> panorama_records;
   uint64_t adopted = 0;
   std::vector<media::PlannedFrame> bridge_frames;
+  // The frames of a video have its colours. Those that earlier versions took have others.
+  bool true_colours = false;
 
   static const json::Type& json();
 };

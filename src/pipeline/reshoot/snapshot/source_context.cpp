@@ -13,7 +13,8 @@ FrozenReshootSourceBatch batch_of(const SourceCheckpoint& source) {
           .camera_ids = source.camera_ids,
           .panorama_records = source.panorama_records,
           .video = source.video.has_value(),
-          .ordinary_image_preparation_version = source.ordinary_image_preparation_version};
+          .ordinary_image_preparation_version = source.ordinary_image_preparation_version,
+          .true_colours = source.true_colours};
 }
 
 }  // namespace
