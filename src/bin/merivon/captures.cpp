@@ -37,6 +37,21 @@ Result<GenerationInputs> named_inputs(const Generate& request) {
   return GenerationInputs{MaterialInputs{TRY(pipeline::classify_input_paths(request.input))}};
 }
 
+bool can_be(VideoProjection projection, const MaterialAnalysis& analysis) {
+  return projection == VideoProjection::kEquirectangular
+             ? analysis.projection_detection.supported_erp
+             : !analysis.projection_detection.confirmed_erp;
+}
+
+// What the user says of their captures is meant for those of them that it can be true of.
+void take_projection(Captures& captures, VideoProjection said) {
+  const bool fits_one = std::ranges::any_of(
+      captures.analyses, [&](const MaterialAnalysis& found) { return can_be(said, found); });
+  for (size_t i = 0; i < captures.analyses.size(); ++i)
+    if (!fits_one || can_be(said, captures.analyses[i]))
+      captures.materials.items[i].projection = said;
+}
+
 void take_findings(MaterialInput& material, const MaterialAnalysis& analysis) {
   material.identity = analysis.identity;
   const auto projection =
@@ -82,17 +97,19 @@ Result<Captures> inspect_captures(const Generate& request, const Console& consol
 
   captures.materials = std::get<MaterialInputs>(std::move(inputs.value));
   for (MaterialInput& material : captures.materials.items) {
-    if (request.video_projection != VideoProjection::kAuto)
-      material.projection = request.video_projection;
     const auto looked_at = pipeline::look_at_capture(console.engines, material, captures.quality,
                                                      captures.policy, console.run);
     const Path path = pipeline::primary_input_path({MaterialInputs{{material}}});
     if (!looked_at && captures.materials.items.size() > 1 && !looked_at.error().is_cancelled())
       return fail(looked_at.error().with_context("path=" + shown(path)));
     if (!looked_at) return fail(looked_at.error());
-    take_findings(material, *looked_at);
-    take_answers(material, request);
     captures.analyses.push_back(*looked_at);
+  }
+  if (request.video_projection != VideoProjection::kAuto)
+    take_projection(captures, request.video_projection);
+  for (size_t i = 0; i < captures.analyses.size(); ++i) {
+    take_findings(captures.materials.items[i], captures.analyses[i]);
+    take_answers(captures.materials.items[i], request);
   }
   for (const auto& warning :
        pipeline::capture_warnings(captures.materials.items, captures.analyses))
