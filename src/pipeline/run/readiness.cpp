@@ -56,6 +56,12 @@ std::string colmap_line(const TrainerGpuDevice& card, const ColmapAccelerationSt
   return fmt::format("已启用 {}（{}）", card.name, facts);
 }
 
+std::string summary(const TrainerGpuDevice& card, const std::string& device,
+                    const ColmapAccelerationStatus& colmap) {
+  if (card.is_processor()) return fmt::format("由处理器训练（{}），COLMAP 也使用它", card.name);
+  return fmt::format("{} · {} · {}", card.name, device, colmap_line(card, colmap));
+}
+
 ResolvedHardwarePlan hardware_plan(const TrainerGpuDevice& card,
                                    const process::GpuSelection& selection,
                                    const ColmapAccelerationStatus& colmap,
@@ -63,18 +69,17 @@ ResolvedHardwarePlan hardware_plan(const TrainerGpuDevice& card,
   const bool discrete = card.device_kind == process::BrushDeviceKind::kDiscreteGpu;
   const std::string device =
       fmt::format("{}({})", discrete ? "DiscreteGpu" : "IntegratedGpu", card.adapter_index);
-  return {
-      .selection = selection,
-      .device_name = card.name,
-      .device_vendor = card.vendor,
-      .brush_device = device,
-      .brush_total_memory_mb = card.total_memory_mb,
-      .colmap_backend =
-          card.colmap_compatible ? process::ColmapBackend::kGpu : process::ColmapBackend::kCpu,
-      .colmap_gpu_index = card.colmap_gpu_index,
-      .ba_backend = adjustment.eligibility,
-      .device_summary = fmt::format("{} · {} · {}", card.name, device, colmap_line(card, colmap)),
-      .selection_confidence = selection.selection_confidence};
+  return {.selection = selection,
+          .device_name = card.name,
+          .device_vendor = card.is_processor() ? std::string(kProcessorVendor) : card.vendor,
+          .brush_device = device,
+          .brush_total_memory_mb = card.total_memory_mb,
+          .colmap_backend =
+              card.colmap_compatible ? process::ColmapBackend::kGpu : process::ColmapBackend::kCpu,
+          .colmap_gpu_index = card.colmap_gpu_index,
+          .ba_backend = adjustment.eligibility,
+          .device_summary = summary(card, device, colmap),
+          .selection_confidence = selection.selection_confidence};
 }
 
 const char* refusal(const process::GpuSelection& lost, const process::GpuDeviceList& cards) {
@@ -102,7 +107,7 @@ Result<RunHardware> resolve_gpu_selection(const engines::EnginePaths& engines,
   const auto cards = TRY(engines::detect_gpu_adapters(engines, true, run.cancel));
   const TrainerGpuDevice& card = *TRY(find_card(selection, lost, cards));
   engines::append_engine_health_log(
-      fmt::format("training_gpu={} reason={}", card.name,
+      fmt::format("training_gpu={} reason={}", card.is_processor() ? "none" : card.name,
                   name_of(engines::training_gpu_reason(selection, cards))));
   const auto adjustment = engines::check_caspar_capability(
       card.colmap_compatible ? card.colmap_gpu_index : std::nullopt, engines.colmap, run.cancel);

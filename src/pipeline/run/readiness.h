@@ -7,6 +7,9 @@
 
 namespace torvane::pipeline {
 
+// The maker, in the plan of a run that has no graphics card to train on.
+inline constexpr std::string_view kProcessorVendor = "processor";
+
 struct RunHardware {
   process::ColmapAccelerationStatus acceleration;
   process::ResolvedHardwarePlan plan;
