@@ -116,6 +116,8 @@ TEST(Json, MembersFollowTheirTable) {
   EXPECT_THAT(strictly(R"({"smal":1})").error().detail(),
               testing::StartsWith("unknown field `smal`"));
   EXPECT_FALSE(strictly("[1]"));
+  EXPECT_THAT(read<Strict>("[1]", Unknown::kRefuse).error().detail(),
+              testing::StartsWith("invalid type, expected an object with `rate`, `hidden`"));
   // Which fault is told first differs between versions of simdjson.
   for (const char* text : {R"({"quality":"fast","count":1,"x":[tru]})",
                            R"({"quality":"fast","count":1} x)", R"({"quality":"fast","count":1)"})

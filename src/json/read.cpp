@@ -78,6 +78,8 @@ class Reader {
   Result<ondemand::array> open_array(ondemand::value json) {
     return is_too_deep(json) ? error(simdjson::DEPTH_ERROR) : get(json.get_array());
   }
+  // Whoever writes by hand has never heard of the array form, and learns the members instead.
+  bool takes_arrays() const { return unknown_ != Unknown::kRefuse; }
   static bool is_too_deep(ondemand::value json) {
     return json.current_depth() > static_cast<int32_t>(kMaximumDepth);
   }
@@ -276,9 +278,12 @@ Result<> Reader::read_record(const Type& type, ondemand::value json, void* value
   const Record& record = *type.record;
   const JsonType kind = TRY(get(json.type()));
   if (kind == JsonType::object) return read_object(record, TRY(open_object(json)), value);
-  if (kind == JsonType::array && !record.object_only && unknown_ != Unknown::kRefuse)
-    return read_positions(record, TRY(open_array(json)), value, 0);
-  return wrong_type("an object");
+  if (takes_arrays()) {
+    if (kind == JsonType::array && !record.object_only)
+      return read_positions(record, TRY(open_array(json)), value, 0);
+    return wrong_type("an object");
+  }
+  return wrong_type("an object with " + quoted(record.fields | std::views::transform(&Field::key)));
 }
 
 Result<> Reader::read_object(const Record& record, ondemand::object object, void* value,
@@ -361,7 +366,7 @@ Result<> Reader::read_member(const Field& field, ondemand::value json, void* val
 Result<> Reader::read_tagged(const Type& type, ondemand::value json, void* value) {
   const Tagged& tagged = *type.tagged;
   const JsonType kind = TRY(get(json.type()));
-  if (kind == JsonType::array) {
+  if (kind == JsonType::array && takes_arrays()) {
     // [tag, member, member ...]
     auto array = TRY(open_array(json));
     if (TRY(get(array.is_empty()))) return error("invalid length 0, expected the tag");
@@ -371,7 +376,9 @@ Result<> Reader::read_tagged(const Type& type, ondemand::value json, void* value
     return read_positions(*tagged.alternative(index).record, array, tagged.emplace(value, index),
                           1);
   }
-  if (kind != JsonType::object) return wrong_type("an object");
+  if (kind != JsonType::object)
+    return wrong_type(
+        fmt::format("an object whose `{}` is one of {}", tagged.key.name, quoted(tagged.names)));
 
   auto object = TRY(open_object(json));
   ondemand::value tag;

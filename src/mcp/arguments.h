@@ -12,7 +12,7 @@ std::unexpected<ServiceError> invalid_arguments(const Error& error);
 
 template <class Arguments>
 ServiceResult<Arguments> read_arguments(const json::Value& arguments) {
-  auto read = json::from_value<Arguments>(arguments);
+  auto read = json::read<Arguments>(TRY(json::compact_text(arguments)), json::Unknown::kRefuse);
   if (!read) return invalid_arguments(read.error());
   return *std::move(read);
 }

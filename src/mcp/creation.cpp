@@ -166,10 +166,9 @@ ServiceResult<Value> carry_out(const AgentContext& context, const Order& order) 
   TRY(check_client_request_id(order.client_request_id));
   if (const auto made = TRY(find_made(context, order))) {
     Value task = TRY(describe_task(context, *made));
-    tell(task, "note",
-         "这个 client_request_id "
-         "已经用过，所以这是当时的任务，没有新建任务。要再生成一个模型，请使用"
-         "新的 client_request_id。");
+    task.set("note", in_english("这个 client_request_id "
+                                "已经用过，所以这是当时的任务，没有新建任务。要再生成一个模型，请"
+                                "使用新的 client_request_id。"));
     return task;
   }
   const auto gpu = TRY(choose_gpu(context, order.gpu, {}));

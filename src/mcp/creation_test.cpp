@@ -57,7 +57,7 @@ TEST_F(Creation, AsksWhatOnlyTheUserKnows) {
   const Value answer = use("inspect_generation_input", question_about(inputs / "29 photos"));
   const Value& question = answer.find("questions")->array()->at(0);
   EXPECT_FALSE(question.find("source_id"));
-  EXPECT_THAT(*question.at("/description/en")->string(),
+  EXPECT_THAT(*question.find("description")->string(),
               testing::StartsWith("This folder contains only 29 images."));
   EXPECT_EQ(answer.at("/plan/plan/estimatedFrames")->number(), 29);
   EXPECT_THAT(*answer.at("/plan/estimate/basis")->string(),
@@ -88,9 +88,10 @@ TEST_F(Creation, ReadsOnlyWhatTheUserHasOpened) {
       EXPECT_TRUE(nowhere.at("/error/details/authorized_input_roots"));
     }
   std::filesystem::create_symlink(elsewhere, photos / "9.jpg");
-  EXPECT_THAT(
-      *use("inspect_generation_input", question_about(photos)).at("/error/message")->string(),
-      testing::StartsWith("Redirected image escapes the selected input directory"));
+  EXPECT_EQ(*use("inspect_generation_input", question_about(photos)).at("/error/message")->string(),
+            "This is a link that leads out of the folder, and isn't read: " +
+                (photos / "9.jpg").native() +
+                "\nAsk the user to copy the file itself into the folder, or to delete the link.");
   EXPECT_EQ(*use("inspect_generation_input", question_about_several(photos)).at("/error/code"),
             Value("PATH_NOT_AUTHORIZED"));
   EXPECT_TRUE(platform::remove_file(elsewhere));
@@ -116,7 +117,10 @@ TEST_F(Creation, SaysHowCapturesAreNamed) {
        "id of its own"},
       {several(item("a", "video", photos)), "a is a folder: its kind is imageFolder"},
       {several(item("a", "imageFolder", video)), "a is a video: its kind is video"},
-      {one + R"(,"generation_policy":{"frameSamplingRatio":5})", "frameSamplingRatio, 0.001 to 1"}};
+      {one + R"(,"generation_policy":{"frameSamplingRatio":5})", "frameSamplingRatio, 0.001 to 1"},
+      {one + R"(,"generation_policy":[7,true])", "expected an object with `version`, "},
+      {R"("inputs":[{"id":"a"}])", "expected an object whose `mode` is one of `materials`, "},
+      {R"("inputs":["materials",[]])", "expected an object whose `mode` is one of `materials`, "}};
   for (const auto& [members, expected] : cases) {
     const Value question = value(fmt::format(R"({{"quality":"fast",{}}})", members));
     const Value told = use("inspect_generation_input", question);
@@ -146,11 +150,10 @@ TEST_F(Creation, SaysWhatIsWrongWithACapture) {
     for (const Value& question :
          {question_about(inputs / name), question_about_several(inputs / name)}) {
       const Value answer = use("inspect_generation_input", question);
-      for (const char* message : {"/error/message", "/error/message_zh"}) {
-        ASSERT_TRUE(answer.at(message)) << name << *json::compact_text(answer);
-        EXPECT_THAT(*answer.at(message)->string(), testing::HasSubstr(expected));
-        EXPECT_THAT(*answer.at(message)->string(), testing::Not(testing::HasSubstr("REDACTED")));
-      }
+      const Value* message = answer.at("/error/message");
+      ASSERT_TRUE(message) << name << *json::compact_text(answer);
+      EXPECT_THAT(*message->string(), testing::HasSubstr(expected));
+      EXPECT_THAT(*message->string(), testing::Not(testing::HasSubstr("REDACTED")));
     }
 }
 
@@ -230,6 +233,7 @@ TEST_F(Creation, RefusesWhatCannotBe) {
       {with("client_request_id", std::string(257, 'x')), "INVALID_ARGUMENT"},
       {with("note", 1), "INVALID_ARGUMENT"},
       {with("answers", 1), "INVALID_ARGUMENT"},
+      {with("answers", value(R"(["perspective",true])")), "INVALID_ARGUMENT"},
       {with("answers", value(R"({"input_projection":"auto"})")), "INVALID_ARGUMENT"},
       {with("answers", value(R"({"input_projection":"equirectangular"})")), "INVALID_PROJECTION"},
       {with("generation_policy", value(R"({"version":3,"autoRetryEnabled":true,

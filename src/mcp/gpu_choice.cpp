@@ -12,14 +12,14 @@ using json::Object;
 using json::Value;
 using process::GpuSelection;
 
-// With the selection to send back.
+// With the selection to send back, which knows two kinds of cards and no processor.
 Value describe_card(const process::TrainerGpuDevice& card) {
   const auto selection = json::to_value(engines::gpu_selection_for_device(card));
   return Object{{"gpu_selection", selection.value_or(nullptr)},
                 {"device_id", card.local_device_id},
                 {"name", card.name},
                 {"vendor", card.vendor},
-                {"device_kind", name_of(card.device_kind)},
+                {"device_kind", card.is_processor() ? "processor" : name_of(card.device_kind)},
                 {"memory_mb", card.total_memory_mb ? Value(*card.total_memory_mb) : Value()},
                 {"colmap", card.colmap_compatible ? "cuda" : "cpu"},
                 {"recommended", card.recommended},
@@ -29,11 +29,9 @@ Value describe_card(const process::TrainerGpuDevice& card) {
 ServiceError question(const process::GpuDeviceList& cards) {
   ServiceError error = ServiceError::of(
       "CONFIRMATION_REQUIRED", "Ask the user to choose a concrete GPU before starting generation.");
-  const Value details =
-      Object{{"question", Object{{"key", "gpu_selection"},
-                                 {"title", Object{{"zh-CN", "选择生成使用的显卡"},
-                                                  {"en", "Choose a GPU for generation"}}},
-                                 {"options", describe_cards(cards)}}}};
+  const Value details = Object{{"question", Object{{"key", "gpu_selection"},
+                                                   {"title", "Choose a GPU for generation"},
+                                                   {"options", describe_cards(cards)}}}};
   error.details = json::compact_text(details).value_or("null");
   return error;
 }

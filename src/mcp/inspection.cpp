@@ -63,7 +63,10 @@ ServiceResult<ReshootSourceInspection> inspect_project(const AgentContext& conte
 ServiceResult<> check_selected_folder(const Path& folder) {
   for (const std::string& name : TRY(platform::list_folder(folder)))
     if (!is_inside(TRY(platform::real_path(folder / name)), folder))
-      return fail("PATH_NOT_AUTHORIZED", "Redirected image escapes the selected input directory");
+      return fail("PATH_NOT_AUTHORIZED",
+                  fmt::format("这是指向文件夹之外的链接，不会读取：{}\n"
+                              "请用户把文件本身复制到这个文件夹中，或删除该链接。",
+                              shown(folder / name)));
   return {};
 }
 

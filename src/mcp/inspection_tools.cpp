@@ -32,7 +32,11 @@ media::FramePlan frame_plan(const pipeline::MaterialAnalysis& capture) {
 template <class T>
 Result<Value> value_for_agent(const T& analysis) {
   Value value = TRY(json::to_value(analysis));
-  if (Value* detection = value.find("projectionDetection")) detection->erase("previewJpeg");
+  if (Value* detection = value.find("projectionDetection")) {
+    detection->erase("previewJpeg");
+    detection->erase("sourceIdentity");  // which is told beside it
+  }
+  value.erase("legacyIdentity");
   value.erase("warnings");  // they are told in English
   value.erase("beside");
   return value;
@@ -70,15 +74,15 @@ ServiceResult<Value> inspect_path(const AgentContext& context,
   const auto cards = TRY(find_cards(context));
   Value answer = TRY(describe(found, cards));
   const auto& capture = found.analyses[0];
-  const Value input = TRY(value_for_agent(pipeline::InputAnalysis{
+  Value input = TRY(value_for_agent(pipeline::InputAnalysis{
       .input_type = capture.video ? ProjectInputType::kVideo : ProjectInputType::kImages,
       .video = capture.video,
       .image_sequence = capture.image_sequence,
       .projection_detection = capture.projection_detection}));
-  Value plan = input;
+  Value plan = Object();
   plan.set("plan", TRY(json::to_value(frame_plan(capture))));
   plan.set("estimate", TRY(estimate(found, cards)));
-  answer.set("input", input);
+  answer.set("input", std::move(input));
   answer.set("plan", std::move(plan));
   answer.set("gps",
              gps_status(pipeline::primary_input_path({pipeline::MaterialInputs{found.materials}}),

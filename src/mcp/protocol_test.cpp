@@ -63,14 +63,12 @@ TEST_F(Protocol, DescribesItsTools) {
 
 TEST_F(Protocol, TellsFailuresInTheWordsOfTheWindow) {
   context.input_roots = {"/a", "/card", "/models", "/engines", "/media/ann/disk"};
-  for (const auto& [error, english, chinese] : wording::failure_cases()) {
+  for (const auto& [error, english, _] : wording::failure_cases()) {
     const auto refused = describe_failure(context, error);
     EXPECT_THAT(*refused.find("message")->string(), testing::StartsWith(english));
     const wording::StoredFailure stored{.code = "", .message = wording::text_with_facts(error)};
     const auto ended = describe_failure(context, stored, std::nullopt);
     EXPECT_EQ(*ended.find("message"), Value(english));
-    const Value* in_chinese = ended.find("message_zh");
-    EXPECT_EQ(in_chinese ? *in_chinese : *ended.find("message"), Value(chinese));
   }
 }
 
@@ -123,7 +121,7 @@ TEST_F(Protocol, RefusesWrongArguments) {
        "task_id: UUID parsing failed: `garden` is no formatted UUID. The reply of list_tasks has "
        "it"},
       {"inspect_generation_input", R"({"quality":"fast","inputs":["/a b/c"]})",
-       "inputs: unknown variant `/a b/c`, expected one of `materials`, `colmap`"},
+       "inputs: invalid type, expected an object whose `mode` is one of `materials`, `colmap`"},
       {"start_task", R"({"task_id":"6a9a3e1c-0000-4000-8000-000000000000","gpuSelection":{}})",
        "unknown field `gpuSelection`, expected one of `task_id`, `retry_failed_run_id`, "
        "`gpu_selection`"},

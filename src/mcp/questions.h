@@ -1,5 +1,5 @@
-// What only the user can know of the captures, asked in the words of the program's own pages and in
-// both languages, so that an agent can pass it on.
+// What only the user can know of the captures, asked in the words of the program's own pages, so
+// that an agent can pass it on.
 #pragma once
 
 #include "mcp/inspection.h"

@@ -26,7 +26,6 @@ TEST_F(TaskTools, RunATaskAndTellOfIt) {
   const Value task = use("get_task_status", with_task(id));
   EXPECT_EQ(*task.find("status"), Value("completed"));
   EXPECT_EQ(task.at("/result/splat_count")->number(), 7);
-  EXPECT_TRUE(task.at("/gpu_selection/localDeviceId"));
   EXPECT_EQ(use("read_task_logs", with_task(id)).find("run_id")->string()->size(), 36u);
   for (const char* hidden : {"recent_events", "client_request_id", "request_parameters"})
     EXPECT_FALSE(task.find(hidden)) << hidden;
@@ -62,6 +61,18 @@ TEST_F(FailingRun, TellsBesideItsLogsWhatWasWrong) {
   ASSERT_TRUE(status.at("/error/message")) << *json::compact_text(status);
   ASSERT_TRUE(logs.find("error")) << *json::compact_text(logs);
   EXPECT_EQ(*logs.find("error"), *status.find("error"));
+
+  const Value again = use("start_task", task);
+  EXPECT_EQ(*again.find("accepted"), Value(false));
+  EXPECT_THAT(*again.find("note")->string(), testing::HasSubstr("resume_task"));
+  Value next = task;
+  next.set("expected_run_id", *again.find("run_id"));
+  EXPECT_EQ(*use("resume_task", next).find("accepted"), Value(true));
+  tasks.wait_until_idle();
+  EXPECT_EQ(*use("get_task_status", task).find("earlier_runs"),
+            Value(Array{Object{{"code", *status.at("/error/code")},
+                               {"run_id", *again.find("run_id")},
+                               {"status", "failed"}}}));
 }
 
 TEST_F(FailingRun, NamesADamagedFile) {
@@ -75,6 +86,19 @@ TEST_F(FailingRun, NamesADamagedFile) {
   const Value refused =
       use("resume_task", Object{{"task_id", id.text()}, {"expected_run_id", task->run_id->text()}});
   EXPECT_THAT(*refused.at("/error/message")->string(), testing::HasSubstr(state.native()));
+}
+
+TEST_F(TaskTools, NameTheRunThatIsMeant) {
+  Value never_run = with_task(add_task(add_video()));
+  for (const auto& [tool, run] :
+       {std::pair{"cancel_task", "run_id"}, {"resume_task", "expected_run_id"}}) {
+    Value request = never_run;
+    request.set(run, *never_run.find("task_id"));
+    const Value refused = use(tool, request);
+    EXPECT_EQ(*refused.at("/error/code"), Value("STALE_RUN_ID"));
+    EXPECT_THAT(*refused.at("/error/message")->string(),
+                testing::StartsWith("The task has not run yet.\n"));
+  }
 }
 
 TEST_F(TaskTools, ReadOnlyWhatTheUserHasOpened) {
@@ -148,7 +172,7 @@ TEST_F(TaskTools, StayShortInTheConversation) {
   task.current = 1234;
   task.total = 30'000;
   task.unit = "steps";
-  task.gpu_selection = process::GpuSelection{.local_device_id = "gpu-" + std::string(16, 'a')};
+  task.resolved_hardware = process::ResolvedHardwarePlan{.device_name = "GeForce RTX 4070"};
   task.runs.resize(9);
   task.recent_events = {{.run_id = task.run_id,
                          .stage = PipelineStage::kTrainingSplats,
@@ -174,14 +198,33 @@ TEST_F(TaskTools, StayShortInTheConversation) {
                 .classification_is_heuristic = true};
   const Value failed = *describe_task(context, task);
   EXPECT_THAT(*failed.at("/error/message")->string(), testing::HasSubstr(project));
-  EXPECT_NE(*failed.at("/error/message"), *failed.at("/error/message_zh"));
   EXPECT_LT(length(failed), 1500u);
   EXPECT_LT(length(*list_task(context, task)), 800u);
+  EXPECT_EQ(*failed.find("trains_on"), Value("GeForce RTX 4070"));
+  task.resolved_hardware->device_vendor = "processor";
+  EXPECT_EQ(*describe_task(context, task)->find("trains_on"), Value("processor"));
 
   task.result = Object{{"warning", "已损坏的图片没有使用：2.jpg"}};
   EXPECT_EQ(*describe_task(context, task)->find("result"),
-            value(R"({"warning":"Damaged pictures were left out: 2.jpg",
-                "warning_zh":"已损坏的图片没有使用：2.jpg"})"));
+            value(R"({"warning":"Damaged pictures were left out: 2.jpg"})"));
+}
+
+TEST_F(TaskTools, ListAllCapturesAndTheModelThatTheyAreAddedTo) {
+  tasks::TaskRecord task = *tasks.find(add_task(add_video()));
+  EXPECT_FALSE(list_task(context, task)->find("other_input_paths"));
+  const Value inputs = value(R"({"mode":"materials","items":[
+      {"id":"a","source":{"kind":"video","path":"/a/walk.mp4"}},
+      {"id":"b","source":{"kind":"imageFolder","path":"/a/photos"}},
+      {"id":"c","source":{"kind":"images","paths":["/a/more/1.jpg","/a/more/2.jpg"]}}]})");
+  task.source_project_id = task.task_id;
+  task.request_parameters = Object{{"inputs", inputs}};
+  const Value asked = *list_task(context, task);
+  EXPECT_EQ(*asked.find("other_input_paths"), value(R"(["/a/photos","/a/more"])"));
+  EXPECT_EQ(*asked.find("source_project_id"), Value(task.task_id.text()));
+  // Of a project that was found, only that tells.
+  task.request_parameters.reset();
+  task.actual_configuration = Object{{"inputs", Object{{"request", inputs}}}};
+  EXPECT_EQ(*list_task(context, task)->find("other_input_paths"), *asked.find("other_input_paths"));
 }
 
 TEST_F(TaskTools, AskTheUserWhichCardTrains) {

@@ -4,6 +4,8 @@
 
 #include "json/json.h"
 #include "mcp/words.h"
+#include "pipeline/inputs/input_paths.h"
+#include "pipeline/run/readiness.h"
 #include "tasks/records/task_order.h"
 
 namespace torvane::mcp {
@@ -14,7 +16,7 @@ using json::Object;
 using json::Value;
 using tasks::TaskRecord;
 
-constexpr size_t kEarlierRuns = 2;
+constexpr size_t kEarlierRuns = 8;  // the latest
 
 // Of the stage; the record's own is that of the whole run.
 std::optional<float> stage_progress(const TaskRecord& task) {
@@ -34,13 +36,35 @@ Value describe_result(const Value& result) {
                                     {"registeredImages", "registered_images"}})
     if (const Value* found = result.find(name); found && !found->is_null()) view.set(shown, *found);
   if (const Value* warning = result.find("warning"); warning && warning->string())
-    tell(view, "warning", *warning->string());
+    view.set("warning", in_english(*warning->string()));
   return view;
 }
 
-Value describe_run(const tasks::TaskRun& run) {
-  return Object{
-      {"run_id", run.run_id.text()}, {"kind", run.kind}, {"started_at", time_text(run.started_at)}};
+// How each run but the latest has ended.
+Array describe_earlier_runs(const std::vector<tasks::TaskRun>& runs) {
+  Array earlier;
+  const size_t latest = runs.empty() ? 0 : runs.size() - 1;
+  for (size_t i = latest - std::min(latest, kEarlierRuns); i < latest; ++i) {
+    Value run = Object{{"run_id", runs[i].run_id.text()}};
+    if (const auto& status = runs[i + 1].continued_from_status) run.set("status", name_of(*status));
+    if (runs[i].error) run.set("code", runs[i].error->code);
+    earlier.push_back(std::move(run));
+  }
+  return earlier;
+}
+
+// All captures but the first.
+Result<Array> other_captures(const TaskRecord& task) {
+  const auto& [asked, used] = std::tie(task.request_parameters, task.actual_configuration);
+  const Value* saved = asked ? asked->find("inputs") : nullptr;
+  if (!saved && used) saved = used->at("/inputs/request");  // of a project that was found
+  Array others;
+  if (!saved || saved->is_null()) return others;
+  const auto inputs = TRY(json::from_value<pipeline::GenerationInputs>(*saved));
+  if (const auto* captures = std::get_if<pipeline::MaterialInputs>(&inputs.value))
+    for (const auto& capture : captures->items | std::views::drop(1))
+      others.emplace_back(shown(pipeline::place_of_capture(capture.source)));
+  return others;
 }
 
 // All but the failure.
@@ -55,6 +79,9 @@ Result<Value> describe(const TaskRecord& task) {
                       {"input_path", shown(task.input_path)},
                       {"source", known ? Value(*task.source) : Value()},
                       {"created_at", time_text(task.created_at)}};
+  if (auto others = other_captures(task); others && !others->empty())
+    view.set("other_input_paths", *std::move(others));
+  if (task.source_project_id) view.set("source_project_id", task.source_project_id->text());
   view.set("run_id", TRY(json::to_value(task.run_id)));
   view.set("project_id", TRY(json::to_value(task.project_id)));
   view.set("stage", TRY(json::to_value(task.stage)));
@@ -95,7 +122,9 @@ ServiceResult<Value> describe_task(const AgentContext& context, const TaskRecord
     return {};
   };
   TRY(add("project_path", task.project_path));
-  TRY(add("gpu_selection", task.gpu_selection));
+  if (const auto& used = task.resolved_hardware)
+    view.set("trains_on", used->device_vendor == pipeline::kProcessorVendor ? used->device_vendor
+                                                                            : used->device_name);
   view.set("elapsed_ms", task.elapsed_ms);
   if (tasks::is_active(task.status)) {
     view.set("progress", TRY(json::to_value(stage_progress(task))));
@@ -106,12 +135,7 @@ ServiceResult<Value> describe_task(const AgentContext& context, const TaskRecord
     TRY(add("unit", task.unit));
   }
   if (task.automatically_retried) view.set("automatically_retried", true);
-  if (task.runs.size() < 2) return view;
-  Array earlier;
-  const size_t count = task.runs.size() - 1;
-  for (size_t i = count - std::min(count, kEarlierRuns); i < count; ++i)
-    earlier.push_back(describe_run(task.runs[i]));
-  view.set("earlier_runs", std::move(earlier));
+  if (task.runs.size() > 1) view.set("earlier_runs", describe_earlier_runs(task.runs));
   return view;
 }
 

@@ -8,7 +8,6 @@ namespace torvane::mcp {
 namespace {
 
 using json::Object, json::Value;
-using wording::Language;
 
 // Members of an error's details that hold words for people.
 constexpr std::string_view kWords[] = {"text",        "title",       "label",
@@ -26,13 +25,13 @@ bool names_place(const std::string& member) {
 // The program's own files, which its sentences name without their folder.
 constexpr std::string_view kOwnFiles[] = {"project.json", "final.ply", "database.db"};
 
-// What helps somebody who has tools in place of the window's buttons.
-// By the code or the name of a failure.
+// What helps somebody who has tools in place of the window's buttons, by the code or the name of a
+// failure. What was said to the agent on two lines tells it already on the second.
 constexpr std::pair<std::string_view, std::string_view> kNextSteps[] = {
-    {"EXPORT_BUSY", "请等它结束后再试；get_app_status 会说明正在进行的导出。"},
     {"EXPORT_EXECUTOR_UNAVAILABLE", "请让 Torvane 的窗口保持打开，几秒后再试一次。"},
     {"EXPORT_NOT_FOUND", "export_id 来自 start_model_export 的回复。"},
     {"EXPORT_PUBLISHING", "请用 get_model_export_status 查看完成的文件。"},
+    {"generation_runs", "list_tasks 会列出它，get_task_status 会说明进度。"},
     {"GPU_SELECTION_UNAVAILABLE", "请用 inspect_generation_input 查看可用的显卡。"},
     {"IDEMPOTENCY_CONFLICT", "每个新任务和每次新导出都需要一个新的 client_request_id。"},
     {"INVALID_CURSOR", "不写 cursor 会从头开始。"},
@@ -44,7 +43,6 @@ constexpr std::pair<std::string_view, std::string_view> kNextSteps[] = {
     {"RUN_NOT_FOUND", "请用 get_task_status 查看任务最近一次执行的 run_id。"},
     {"STALE_CONFIRMATION", "请用 get_model_export_status 查看现在的问题。"},
     {"STALE_RUN_ID", "请用 get_task_status 查看任务最近一次执行的 run_id。"},
-    {"TASK_BUSY", "请用 get_app_status 查看进度。"},
     {"TASK_NOT_RESUMABLE", "要再生成一个模型，请用 create_generation_task 新建任务。"},
     {"unknown_project", "请用 list_tasks 查看所有任务及其 project_id。"},
     {"TASK_NOT_FOUND", "请用 list_tasks 查看所有任务。"},
@@ -146,40 +144,22 @@ void collect_paths(const Value& arguments, std::vector<std::string>& paths) {
     }
 }
 
-std::string ended(std::string sentence, Language language) {
-  if (sentence.ends_with('.') || sentence.ends_with("。")) return sentence;
-  return sentence + (language == Language::kEnglish ? "." : "。");
+std::string ended(std::string sentence) {
+  return sentence.ends_with('.') ? sentence : sentence + '.';
 }
 
-void tell(Value& view, const std::string& member,
-          const std::function<std::string(Language)>& in_words) {
-  const std::string english = in_words(Language::kEnglish);
-  const std::string chinese = in_words(Language::kChinese);
-  view.set(member, english);
-  if (chinese != english) view.set(member + "_zh", chinese);
-}
-
-// The sentences of a failure, with what the agent can do now.
-void tell_failure(Value& failure, std::vector<std::string_view> known_by,
-                  const std::function<std::string(Language)>& in_words) {
+// With what the agent can do now.
+std::string with_next_step(std::string sentence, const std::vector<std::string_view>& known_by) {
   const auto helps = std::ranges::find_if(kNextSteps, [&](const auto& step) {
     return std::ranges::find(known_by, step.first) != known_by.end();
   });
-  tell(failure, "message", [&](Language language) {
-    const std::string words = in_words(language);
-    if (helps == std::end(kNextSteps)) return words;
-    return words + '\n' + wording::translated(helps->second, language);
-  });
+  return helps == std::end(kNextSteps) ? sentence : sentence + '\n' + in_english(helps->second);
 }
 
 }  // namespace
 
 std::string in_english(std::string_view text) {
-  return wording::translated(text, Language::kEnglish);
-}
-
-void tell(Value& view, const std::string& member, std::string_view text) {
-  tell(view, member, [&](Language language) { return wording::translated(text, language); });
+  return wording::translated(text, wording::Language::kEnglish);
 }
 
 Value describe_failure(const AgentContext& context, const ServiceError& error,
@@ -190,21 +170,19 @@ Value describe_failure(const AgentContext& context, const ServiceError& error,
   if (error.task_id)
     if (const auto task = context.tasks.find(*error.task_id); task && task->project_path)
       known.folders.push_back(*task->project_path);
-  // What has no cause was said to the agent itself, and is more exact than its code.
-  const auto in_words = [&](Language language) {
-    if (error.cause) return redacted(wording::explain(error, language).text(), known);
-    const std::string text = wording::translated(error.message, language);
-    // Some are there only in English.
-    return ended(redacted(text, known),
-                 text == in_english(error.message) ? Language::kEnglish : language);
-  };
-  if (error.code == "INVALID_ARGUMENT") {  // that quotes the agent, who is the only one to read it
-    failure.set("message", ended(in_english(error.message), Language::kEnglish));
-  } else {
-    std::vector<std::string_view> known_by{error.code};
-    if (error.cause) std::ranges::copy(names_of(*error.cause), std::back_inserter(known_by));
-    tell_failure(failure, std::move(known_by), in_words);
+  const bool quotes_agent = error.code == "INVALID_ARGUMENT";  // who is the only one to read it
+  std::vector<std::string_view> known_by{error.code};
+  std::string sentence;
+  if (error.cause && !quotes_agent) {
+    sentence = redacted(wording::explain(error, wording::Language::kEnglish).text(), known);
+    std::ranges::copy(names_of(*error.cause), std::back_inserter(known_by));
+  } else {  // that was said to the agent itself, and is more exact than its code
+    const std::string text = in_english(error.message);
+    sentence = ended(quotes_agent ? text : redacted(text, known));
+    if (text.contains('\n')) known_by.clear();
   }
+  sentence = with_next_step(std::move(sentence), known_by);
+  failure.set("message", std::move(sentence));
   for (const char* id : {"task_id", "run_id"})
     if (failure.find(id)->is_null()) failure.erase(id);
   if (Value* details = failure.find("details")) redact_words(*details, known);
@@ -221,9 +199,9 @@ Value describe_failure(const AgentContext& context, const wording::StoredFailure
   Value failure = Object{{"code", stored.code}};
   Known known{.folders = context.input_roots};
   if (project) known.folders.push_back(*project);
-  tell_failure(failure, {stored.code}, [&](Language language) {
-    return redacted(wording::explain(stored, language).text(), known);
-  });
+  const std::string sentence =
+      redacted(wording::explain(stored, wording::Language::kEnglish).text(), known);
+  failure.set("message", with_next_step(sentence, {stored.code}));
   return failure;
 }
 

@@ -1,5 +1,6 @@
-// All words of the program that agents read: the sentences that people read elsewhere, in English
-// and in Chinese, without what is private to the user. What helps is told by the agents' tools.
+// All words of the program that agents read: the sentences that people read elsewhere, without what
+// is private to the user. What helps is told by the agents' tools. They are in English alone,
+// because every word stays in the conversation; agents speak the user's language themselves.
 #pragma once
 
 #include "mcp/agent_context.h"
@@ -9,11 +10,7 @@ namespace torvane::mcp {
 
 std::string in_english(std::string_view text);
 
-// The text as a member of what the agent is told: {"warning": English, "warning_zh": Chinese}. The
-// second one only where it differs.
-void tell(json::Value& view, const std::string& member, std::string_view text);
-
-// {"code": ..., "message": ..., "message_zh": ..., ...}. The arguments are those of the call that
+// {"code": ..., "message": ..., ...}. The arguments are those of the call that
 // was refused: the agent may read again what it has sent.
 json::Value describe_failure(const AgentContext& context, const ServiceError& error,
                              const json::Value& arguments = {});

@@ -186,10 +186,10 @@ ServiceResult<LaunchOutcome> TaskService::launch(const Uuid& task_id,
   const auto held = launches_.hold(TRY(lock_unless_cancelled(launches_.mutex(), caller.cancel)));
   const std::optional<TaskRecord> before = store_.find(task_id);
   if (!before) return fail("TASK_NOT_FOUND", "任务不存在");
-  if (before->project_deleted) return std::unexpected(deleted_project_error());
   const bool continued = after_run.has_value();
   if (continued && before->run_id != after_run)
     return fail("STALE_RUN_ID", "The task execution has changed");
+  if (before->project_deleted) return std::unexpected(deleted_project_error());
   if (!continued && before->status != TaskStatus::kCreated)
     return LaunchOutcome{task_id, before->revision, before->status, before->run_id};
   if (continued && !can_be_continued(before->status))

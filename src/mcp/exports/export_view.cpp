@@ -12,24 +12,18 @@ using json::Object;
 using json::Value;
 using enum ExportPhase;
 
-// The words that the window asks with, in both languages.
+// The words that the window asks with.
 Result<Value> describe_question(const ExportJob& job) {
-  const auto words = [](const char* key) { return wording::localized_text(key, 0); };
-  wording::LocalizedText description;
-  for (const char* key : {"export.spzAdjustReason", "export.spzAdjustAction",
-                          "export.spzAdjustImpact", "export.spzAdjustAdvice"}) {
-    const auto part = words(key);
-    const char* gap = description.english.empty() ? "" : "\n\n";
-    description.chinese += gap + part.chinese;
-    description.english += gap + part.english;
-  }
+  const auto words = [](const char* key) { return wording::localized_text(key, 0).english; };
+  const std::array description = {words("export.spzAdjustReason"), words("export.spzAdjustAction"),
+                                  words("export.spzAdjustImpact"), words("export.spzAdjustAdvice")};
   Value question = Object();
   question.set("confirmation_id", TRY(json::to_value(job.confirmation_id)));
   question.set("adjustment", TRY(json::to_value(job.adjustment)));
-  question.set("title", TRY(json::to_value(words("export.spzAdjustTitle"))));
-  question.set("description", TRY(json::to_value(description)));
-  question.set("confirm_label", TRY(json::to_value(words("export.spzAdjustConfirm"))));
-  question.set("cancel_label", TRY(json::to_value(words("common.cancel"))));
+  question.set("title", words("export.spzAdjustTitle"));
+  question.set("description", join(description, "\n\n"));
+  question.set("confirm_label", words("export.spzAdjustConfirm"));
+  question.set("cancel_label", words("common.cancel"));
   return question;
 }
 
@@ -76,7 +70,7 @@ ServiceResult<Value> describe_export(const AgentContext& context, const ExportJo
   view.set("result", job.result.value_or(Value()));
   view.set("error", job.error ? describe_error(context, job) : Value());
   if (const auto notes = notes_on(job, is_repeated); !notes.empty())
-    tell(view, "note", join(notes, "\n"));
+    view.set("note", in_english(join(notes, "\n")));
   return view;
 }
 

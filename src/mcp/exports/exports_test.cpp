@@ -89,8 +89,11 @@ TEST_F(AgentExports, AskAboutAnSpzThatWouldBeMovedAndTellOfTheFile) {
   const Value asked = status();
   EXPECT_EQ(asked.at("/confirmation/confirmation_id")->number(), 3);
   EXPECT_EQ(asked.at("/confirmation/adjustment/scale")->number(), 0.5);
-  EXPECT_EQ(text(asked, "/confirmation/title/en"), "Automatically adjust model coordinates?");
-  EXPECT_THAT(text(asked, "/confirmation/description/zh-CN"), testing::HasSubstr("\n\n"));
+  EXPECT_EQ(text(asked, "/confirmation/title"), "Automatically adjust model coordinates?");
+  EXPECT_THAT(text(asked, "/confirmation/description"), testing::HasSubstr("\n\n"));
+  const Value waiting = start("sog", "second");
+  EXPECT_EQ(*waiting.at("/error/details/export_id"), *asked.find("export_id"));
+  EXPECT_THAT(text(waiting, "/error/message"), testing::HasSubstr("confirm_model_export"));
   EXPECT_EQ(*use("get_app_status").at("/model_export/active_export/phase"),
             Value("awaiting_confirmation"));
 

@@ -30,6 +30,19 @@ using enum ExportPhase;
 
 auto not_found() { return fail("EXPORT_NOT_FOUND", "没有这个导出。"); }
 
+// Only an answer ends the waiting of an export that has asked something.
+ServiceError busy_with(const ExportJob& job) {
+  const bool asks = job.phase == kAwaitingConfirmation;
+  ServiceError error = ServiceError::of(
+      "EXPORT_BUSY", asks ? "另一个导出在等用户回答问题。\n"
+                            "请用 get_model_export_status 查看问题，询问用户后用 "
+                            "confirm_model_export 回答。"
+                          : "另一个导出正在进行。\n"
+                            "请等它结束后再试；get_model_export_status 会说明进度。");
+  error.details = json::compact_text(Value(Object{{"export_id", job.export_id.text()}})).value();
+  return error;
+}
+
 ModelExportControl cancelling(const ExportJob& job) {
   return {.export_id = job.export_id, .executor_id = job.executor_id};
 }
@@ -44,11 +57,11 @@ ServiceResult<ModelExports::Lock> ModelExports::open() {
 
 ServiceResult<> ModelExports::check_free(const StartExport& request, tasks::TaskService& tasks) {
   if (!has_page()) return fail("EXPORT_EXECUTOR_UNAVAILABLE", "Torvane 的窗口现在不能导出。");
-  if (jobs_.active()) return fail("EXPORT_BUSY", "另一个导出正在进行。");
-  if (desktop_.is_busy()) return fail("EXPORT_BUSY", "用户正在窗口中导出模型。");
+  if (const ExportJob* job = jobs_.active()) return std::unexpected(busy_with(*job));
+  if (desktop_.is_busy()) return fail("EXPORT_BUSY", "用户正在窗口中导出模型。\n请稍后再试。");
   const auto task = TRY(tasks.find_active());
   if (task && task->project_id == request.project_id)
-    return fail("TASK_BUSY", "这个模型仍在生成，完成后才能导出。");
+    return fail("TASK_BUSY", "这个模型仍在生成，完成后才能导出。\n请用 get_task_status 查看进度。");
   return {};
 }
 

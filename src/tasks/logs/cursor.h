@@ -1,8 +1,6 @@
-// Where a reader of logs has stopped. The reader keeps it between two calls and can't change it: it
-// is signed with a key that only this process knows.
+// Where a reader of logs has stopped. Between two calls the reader keeps only its signature,
+// because assistants copy it digit by digit; this process keeps the rest, and the key.
 #pragma once
-
-#include <array>
 
 #include "base/service_error.h"
 #include "json/record.h"
@@ -21,7 +19,6 @@ struct LogPosition {
 };
 
 struct LogCursor {
-  uint32_t version = 1;
   Uuid task_id;
   Uuid run_id;
   std::vector<std::string> sources;  // sorted
@@ -30,13 +27,11 @@ struct LogCursor {
   static const json::Type& json();
 };
 
-using CursorKey = std::array<uint8_t, 32>;
-const CursorKey& process_cursor_key();
-
-ServiceResult<std::string> sign_cursor(const LogCursor& cursor,
-                                       const CursorKey& key = process_cursor_key());
-ServiceResult<LogCursor> verify_cursor(std::string_view text,
-                                       const CursorKey& key = process_cursor_key());
+// What the reader gets and sends back.
+ServiceResult<std::string> sign_cursor(const LogCursor& cursor);
+// Only the latest of all readers are known, and none from before the program's start.
+constexpr size_t kMostCursors = 1000;
+ServiceResult<LogCursor> verify_cursor(std::string_view text);
 
 // What a request asks for: the cursor must belong to it.
 struct LogSelection {

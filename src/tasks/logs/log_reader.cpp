@@ -308,6 +308,7 @@ std::string PageReader::shown_text(const LogWindow& window, bool inside_line, bo
   }
   if (progress_ == ProgressLines::kLeftOut && !journal) text = without_progress(text);
   std::string shown = journal ? shown_events(text) : activity::redact_log_text(text, tokens_);
+  if (journal && shown.empty()) return shown;  // nothing but what is left out
   if (shown.ends_with('\n')) shown.pop_back();
   if (text.ends_with('\n')) shown += '\n';
   return shown;

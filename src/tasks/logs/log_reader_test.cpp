@@ -211,28 +211,37 @@ TEST_F(LogPages, RefuseWhatIsNotTheRuns) {
   EXPECT_EQ(code({.task_id = id, .max_bytes = 1}), "LOG_WINDOW_TOO_SMALL");
 }
 
-TEST(LogCursors, AreSignedByThisProcess) {
-  const CursorKey key = {};
-  const LogCursor cursor = {.task_id = *Uuid::parse("11111111-1111-4111-8111-111111111111"),
-                            .run_id = *Uuid::parse("22222222-2222-4222-8222-222222222222"),
-                            .sources = {"colmap"},
-                            .all_sources = true};
-  std::string text = *sign_cursor(cursor, key);
-  EXPECT_EQ(text.size(), 387u);
-  EXPECT_TRUE(text.ends_with(".411454c9eff4ff52831ee4cf345ef0120e40df5570d5d54e6a54c497587c67ce"));
-  EXPECT_TRUE(verify_cursor(text, key));
+TEST(LogCursors, AreShortAndKnownOnlyToThisProcess) {
+  LogCursor cursor = {.task_id = *Uuid::parse("11111111-1111-4111-8111-111111111111"),
+                      .run_id = *Uuid::parse("22222222-2222-4222-8222-222222222222"),
+                      .sources = {"colmap"},
+                      .all_sources = true};
+  const std::string text = *sign_cursor(cursor);
+  EXPECT_EQ(text.size(), 24u);
+  EXPECT_EQ(*sign_cursor(cursor), text);
+  EXPECT_EQ(verify_cursor(text)->task_id, cursor.task_id);
 
   const auto code = [](const auto& result) { return result ? "" : result.error().code; };
-  EXPECT_EQ(code(verify_cursor(text)), "CURSOR_INVALID_OR_EXPIRED") << "another process";
-  text[10] = text[10] == '1' ? '2' : '1';
-  EXPECT_EQ(code(verify_cursor(text, key)), "CURSOR_INVALID_OR_EXPIRED");
-  text[10] = 'g';
-  EXPECT_EQ(code(verify_cursor(text, key)), "INVALID_CURSOR");
+  std::string wrong = text;
+  wrong[10] = wrong[10] == '1' ? '2' : '1';
+  EXPECT_EQ(code(verify_cursor(wrong)), "CURSOR_INVALID_OR_EXPIRED");
+  wrong[10] = 'g';
+  EXPECT_EQ(code(verify_cursor(wrong)), "INVALID_CURSOR");
 
   LogSelection selection = {cursor.task_id, cursor.run_id, {"brush", "colmap"}, true};
   EXPECT_TRUE(check_cursor_binding(cursor, selection)) << "a new source belongs to all";
   selection.all_sources = false;
   EXPECT_EQ(code(check_cursor_binding(cursor, selection)), "CURSOR_MISMATCH");
+  selection = {cursor.task_id, cursor.task_id, {"colmap"}, true};
+  EXPECT_EQ(code(check_cursor_binding(cursor, selection)), "CURSOR_MISMATCH") << "another run";
+
+  // Others read meanwhile; one that is in use isn't forgotten.
+  const std::string unused = *sign_cursor({});
+  for (size_t i = 0; i < kMostCursors; ++i) {
+    cursor.sources = {std::to_string(i)};
+    EXPECT_TRUE(sign_cursor(cursor) && verify_cursor(text));
+  }
+  EXPECT_EQ(code(verify_cursor(unused)), "CURSOR_INVALID_OR_EXPIRED");
 }
 
 }  // namespace
