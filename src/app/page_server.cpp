@@ -102,9 +102,12 @@ std::map<std::string, std::string> headers_of(const Request& request) {
   return headers;
 }
 
-std::string read_body(GInputStream* stream) {
+std::string read_body(const Request& request) {
+  // Ours to release, with all that it holds.
+  GInputStream* stream = webkit_uri_scheme_request_get_http_body(request.get());
+  if (!stream) return {};
   std::string body;
-  for (size_t part = 1 << 16; stream; part = body.size()) {
+  for (size_t part = 1 << 16;; part = body.size()) {
     const size_t before = body.size();
     body.resize(before + part);
     gsize read = 0;
@@ -112,6 +115,7 @@ std::string read_body(GInputStream* stream) {
     body.resize(before + read);
     if (read < part) break;
   }
+  g_object_unref(stream);
   return body;
 }
 
@@ -120,7 +124,7 @@ void run_command(const Request& request, std::string name,
   const auto work = [request, name = std::move(name), services = std::move(services),
                      headers = headers_of(request)]() mutable {
     const Call call = {.name = std::move(name),
-                       .body = read_body(webkit_uri_scheme_request_get_http_body(request.get())),
+                       .body = read_body(request),
                        .header = [&](const std::string& header) -> std::optional<std::string> {
                          const auto found = headers.find(header);
                          if (found == headers.end()) return std::nullopt;

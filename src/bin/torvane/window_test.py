@@ -52,6 +52,18 @@ def add_finished_project(home):
     return project, folder, catalog
 
 
+def find_program(home):
+    """The number of the process that works in this home, if there is one."""
+    for process in pathlib.Path("/proc").glob("[0-9]*"):
+        try:
+            if (os.readlink(process / "exe") == str(PROGRAM) and
+                    f"HOME={home}\0".encode() in (process / "environ").read_bytes()):
+                return int(process.name)
+        except OSError:  # it has ended, or is somebody else's
+            continue
+    return None
+
+
 class Driver:
     """A session of WebKitWebDriver, which starts the program."""
 
@@ -196,6 +208,21 @@ class Window(unittest.TestCase):
         self.assertIn("taskId", refusal)
         self.assertEqual(self.driver.call("no_such_command"),
                          [400, "Command no_such_command not found"])
+
+    def test_what_pages_send_is_not_kept(self):
+        def memory():
+            status = pathlib.Path(f"/proc/{program}/status").read_text()
+            return int(status.partition("VmRSS:")[2].split()[0]) >> 10
+
+        program = find_program(self.folder.name)
+        before = memory()
+        self.driver.run("""
+            const piece = new Uint8Array(10 << 20);
+            return (async () => {
+                for (let i = 0; i < 100; ++i)
+                    await fetch('/command/cancel_pipeline', {method: 'POST', body: piece});
+            })();""")
+        self.assertLess(memory(), before + 600)  # the sanitizer keeps some of what is freed
 
     def test_nothing_from_elsewhere_runs(self):
         self.assertTrue(self.driver.run("""
