@@ -210,6 +210,7 @@ ServiceResult<LaunchOutcome> TaskService::launch(const Uuid& task_id,
   const Uuid run_id = platform::random_uuid();
   if (!task.project_id) TRY(take_creation_intent(task, run_id));
   begin_run(task, run_id, continued);
+  store_.forget_earlier_events();  // whoever has followed the last run knows them
 
   TRY(store_.put(task));
   ServiceResult<> begun = store_.save(task_id);

@@ -74,6 +74,30 @@ TEST_F(Tasks, RunAndAreRemembered) {
   EXPECT_FALSE(*later.find_active());
 }
 
+// The console shows them when it has ended. Later there may be thousands of tasks.
+TEST_F(Tasks, KeepOnlyTheLastEventsOnceAnotherBeginsOrTheProgram) {
+  const auto talk = [](const RunOrder& order, RunContext& run) {
+    return long_road(order, run, 40, [] {});
+  };
+  const auto told = [](TaskService& tasks, const Uuid& id) {
+    const auto events = tasks.find(id)->recent_events;
+    return std::pair(events.size(), events.back().stage);
+  };
+  Uuid first, second;
+  {
+    TaskService tasks(setup(talk));
+    for (Uuid* id : {&first, &second}) {
+      *id = tasks.create(request())->task_id;
+      ASSERT_TRUE(tasks.start(*id));
+      tasks.wait_until_idle();
+      EXPECT_EQ(told(tasks, *id), std::pair(size_t{200}, PipelineStage::kExporting));
+    }
+    EXPECT_EQ(told(tasks, first), std::pair(size_t{10}, PipelineStage::kExporting));
+  }
+  TaskService later(setup(talk));
+  EXPECT_EQ(told(later, second), std::pair(size_t{10}, PipelineStage::kExporting));
+}
+
 // What is reported of a training that failed.
 TEST_F(Tasks, KnowWithWhatTheyAreTrainedWhileTheyAre) {
   const auto settings = presets::brush_profile_preset(BrushTrainingProfile::kHighLow, {}, {});

@@ -13,6 +13,8 @@ struct RawTaskList {
 };
 JSON_RECORD(RawTaskList, required("tasks", &RawTaskList::tasks));
 
+constexpr ptrdiff_t kLastEvents = 10;  // of a task that has ended
+
 // As a member of the member "tasks". Line feeds stand only between members: in texts they are
 // escaped.
 template <class Record>
@@ -164,6 +166,16 @@ void TaskStore::erase(const Uuid& id) {
   std::lock_guard lock(mutex_);
   tasks_.erase(id);
   unsaved_ = true;
+}
+
+void TaskStore::forget_earlier_events() {
+  std::lock_guard lock(mutex_);
+  for (auto& [id, entry] : tasks_) {
+    auto& events = entry.record.recent_events;
+    if (std::ssize(events) <= kLastEvents) continue;
+    events = {events.end() - kLastEvents, events.end()};
+    entry.changed = unsaved_ = true;
+  }
 }
 
 bool TaskStore::change(const Uuid& id, const std::function<void(TaskRecord&)>& change) {

@@ -40,6 +40,8 @@ class TaskStore {
   // Refuses what could never be saved, be it for a name that is no text.
   Result<> put(TaskRecord task);
   void erase(const Uuid& id);
+  // For when no task runs: each keeps the last of its events. The journals of the runs have all.
+  void forget_earlier_events();
   // Calls `change` with the record, which must be quick: a running task reports meanwhile. False
   // when there is no such task.
   bool change(const Uuid& id, const std::function<void(TaskRecord&)>& change);
