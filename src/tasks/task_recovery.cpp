@@ -149,6 +149,7 @@ ServiceResult<> TaskService::load(Recovery& recovery) {
                                                  owner.error().detail()))));
   }
   TRY(store_.load());
+  store_.forget_earlier_events();
   recovery.doubtful = store_.ids_if([](const TaskRecord& task) { return !is_up_to_date(task); });
   for (const Uuid& id : recovery.doubtful)
     store_.change(id, [](TaskRecord& task) {
@@ -199,19 +200,22 @@ ServiceResult<> TaskService::repair_tasks(Recovery& recovery) {
   return {};
 }
 
-ServiceResult<> TaskService::report_lost_model(const Uuid& project_id, const std::string& reason) {
+ServiceResult<> TaskService::report_lost_models(const std::map<Uuid, std::string>& reasons) {
   TRY(recover());
   const auto has_lost = [&](const TaskRecord& task) {
-    return task.project_id == project_id && task.status == TaskStatus::kCompleted &&
-           !task.project_deleted;
+    return task.status == TaskStatus::kCompleted && !task.project_deleted && task.project_id &&
+           reasons.contains(*task.project_id);
   };
-  const auto found = store_.find_if(has_lost);
-  if (!found) return {};
-  store_.change(found->task_id, [&](TaskRecord& task) {
-    if (has_lost(task)) lose_model(task, reason.empty() ? kLostModel : reason);
-  });
-  TRY(store_.save(found->task_id));
-  news_.add_change(found->task_id);
+  const std::vector<Uuid> tasks = store_.ids_if(has_lost);
+  if (tasks.empty()) return {};
+  for (const Uuid& id : tasks)
+    store_.change(id, [&](TaskRecord& task) {
+      if (!has_lost(task)) return;
+      const std::string& reason = reasons.at(*task.project_id);
+      lose_model(task, reason.empty() ? kLostModel : reason);
+    });
+  TRY(store_.save());
+  for (const Uuid& id : tasks) news_.add_change(id);
   return {};
 }
 

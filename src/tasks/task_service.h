@@ -119,9 +119,9 @@ class TaskService {
   ServiceResult<> adopt_projects();
   // Only when a project lies again where it was before it went to the trash. Otherwise quick.
   ServiceResult<> adopt_restored_projects();
-  // The project's completed task is interrupted instead: its model is gone. `reason` is for the
-  // user.
-  ServiceResult<> report_lost_model(const Uuid& project_id, const std::string& reason);
+  // The completed tasks of these projects are interrupted instead: their models are gone. The
+  // reasons are for the user.
+  ServiceResult<> report_lost_models(const std::map<Uuid, std::string>& reasons);
   // Moves the project to the trash. No generation begins meanwhile. `release` closes what the
   // program still has open of it, or refuses.
   ServiceResult<> delete_project(const Uuid& project_id,
@@ -163,7 +163,8 @@ class TaskService {
   Result<> let_last_run_leave(const CancelToken& cancel) const;
   ServiceResult<> begin(const std::shared_ptr<Run>& run, const TaskRecord& task);
 
-  ServiceResult<> adopt_project(const Uuid& id, const Path& folder);
+  // Gives its task, which is not saved yet; nothing where it can't have one.
+  ServiceResult<std::optional<Uuid>> adopt_project(const Uuid& id, const Path& folder);
 
   std::optional<TaskRecord> find_other_program(const Uuid& task_id) const;
   std::optional<TaskRecord> other_programs_task();

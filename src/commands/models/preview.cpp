@@ -123,7 +123,7 @@ Result<GaussianPreview> prepare_gaussian_preview(Services& services, const OnePr
   const auto checked = reconstruction::check_brush_output_ply(source.model);
   // A generation that goes on publishes it again.
   if (!checked && checked.error().kind() == Error::Kind::kDamaged && !source.metadata.imported)
-    (void)services.tasks.report_lost_model(id, std::string(project::kModelDiffersText));
+    (void)services.tasks.report_lost_models({{id, std::string(project::kModelDiffersText)}});
   const auto model = TRY(checked);
   TRY(reconstruction::validate_gaussian_transform(source.metadata.transform));
   const auto editing =

@@ -7,14 +7,13 @@ namespace torvane::commands {
 
 Result<pipeline::ProjectOverview> get_project_overview(Services& services) {
   auto overview = TRY(pipeline::build_project_overview());
-  for (const pipeline::ProjectSummary& project : overview.projects) {
-    if (project.status != ProjectSummaryStatus::kInterrupted) continue;
-    // A full disk keeps nobody from seeing what there is.
-    const auto reported =
-        services.tasks.report_lost_model(project.id, project.failure_message.value_or(""));
-    if (!reported)
-      log::warning("tasks", "The loss of a model isn't recorded: {}", reported.error().text());
-  }
+  std::map<Uuid, std::string> lost;
+  for (const pipeline::ProjectSummary& project : overview.projects)
+    if (project.status == ProjectSummaryStatus::kInterrupted)
+      lost[project.id] = project.failure_message.value_or("");
+  // A full disk keeps nobody from seeing what there is.
+  if (const auto reported = services.tasks.report_lost_models(lost); !reported)
+    log::warning("tasks", "The loss of models isn't recorded: {}", reported.error().text());
   const auto tasks = services.tasks.project_tasks();
   if (!tasks) return fail(tasks.error().as_error());
   for (pipeline::ProjectSummary& project : overview.projects) {

@@ -180,6 +180,7 @@ ServiceResult<> TaskService::adopt_projects() {
   // It becomes ours when it has ended.
   const auto other = other_programs_task();
   const auto overview = TRY(pipeline::build_project_overview());
+  std::vector<Uuid> adopted;
   for (const pipeline::ProjectSummary& summary : overview.projects) {
     const auto launches = launches_.hold();
     const auto knows = [&](const TaskRecord& task) {
@@ -193,17 +194,24 @@ ServiceResult<> TaskService::adopt_projects() {
       if (!lock) continue;
       generation = *std::move(lock);
     }
-    if (const auto adopted = adopt_project(summary.id, summary.project_path); !adopted)
-      log::warning("tasks", "Project {} gets no task: {}", summary.id.text(),
-                   adopted.error().text());
+    const auto task = adopt_project(summary.id, summary.project_path);
+    if (!task) {
+      log::warning("tasks", "Project {} gets no task: {}", summary.id.text(), task.error().text());
+    } else if (*task) {
+      adopted.push_back(**task);
+    }
   }
+  // Once for all of them: each time all tasks are written.
+  if (const auto saved = store_.save(); !saved)
+    log::warning("tasks", "The tasks of projects aren't saved: {}", saved.error().text());
+  for (const Uuid& task : adopted) news_.add_change(task);
   return {};
 }
 
-ServiceResult<> TaskService::adopt_project(const Uuid& id, const Path& folder) {
+ServiceResult<std::optional<Uuid>> TaskService::adopt_project(const Uuid& id, const Path& folder) {
   const auto paths = project::build_project_paths(id, folder);
   const auto state = pipeline::load_pipeline_state(paths);
-  if (!state) return {};  // an imported model, or too old for its generation to go on
+  if (!state) return std::nullopt;  // an imported model, or too old for its generation to go on
   const auto project = TRY(project::read_verified_metadata(folder, id));
   TaskRecord found = TRY(describe_task(paths, *state, project));
   // The project was in the trash.
@@ -220,11 +228,9 @@ ServiceResult<> TaskService::adopt_project(const Uuid& id, const Path& folder) {
     busy = is_active(task.status);
     if (!busy) take_project(task, found);
   });
-  if (busy) return {};
+  if (busy) return std::nullopt;
   if (!known) TRY(store_.put(found));
-  TRY(store_.save(found.task_id));
-  news_.add_change(found.task_id);
-  return {};
+  return found.task_id;
 }
 
 }  // namespace torvane::tasks

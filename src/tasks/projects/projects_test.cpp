@@ -53,11 +53,32 @@ TEST_F(TaskProjects, GetTheTaskThatTheyLack) {
   EXPECT_EQ(task.runs[0].logs.size(), 32u);
   EXPECT_EQ(tasks.resume_project(garden.paths.id).error().code, "TASK_NOT_RESUMABLE");
 
-  ASSERT_TRUE(tasks.report_lost_model(garden.paths.id, "The disk is gone."));
+  ASSERT_TRUE(tasks.report_lost_models({{garden.paths.id, "The disk is gone."}}));
   const TaskRecord lost = *tasks.find(task.task_id);
   EXPECT_EQ(lost.status, TaskStatus::kInterrupted);
   EXPECT_EQ(lost.error->code, "ARTIFACT_UNAVAILABLE");
   EXPECT_EQ(lost.error->message, "The disk is gone.");
+}
+
+TEST_F(TaskProjects, FromAnotherMachineAreSavedTogether) {
+  for (int i = 0; i < 11; ++i) {
+    const Path copy = garden.paths.root.parent_path() / fmt::format("copy-{}", i);
+    const std::string own_id = garden.paths.id.text(), id = platform::random_uuid().text();
+    for (const char* name : {"project.json", "state.json"}) {
+      std::string text = *platform::read_file(garden.paths.root / name);
+      for (size_t at = 0; (at = text.find(own_id)) != std::string::npos;)
+        text.replace(at, id.size(), id);
+      garden.write(copy / name, text);
+    }
+  }
+  const auto written = [] {  // by this program
+    const std::string use = *platform::read_file("/proc/self/io");
+    return std::stoull(use.substr(use.find("wchar: ") + 7));
+  };
+  const uint64_t before = written();
+  ASSERT_TRUE(tasks.adopt_projects());
+  EXPECT_EQ(tasks.list()->size(), 12u);
+  EXPECT_LT(written() - before, 3 * platform::file_status(folder / "records/tasks.json")->size);
 }
 
 TEST_F(TaskProjects, ThatWereLeftRunningCanGoOn) {
@@ -96,7 +117,7 @@ TEST_F(TaskProjects, WithANameThatIsNoTextDoNoHarmToOthers) {
     return overview ? overview->projects.size() : 0;
   };
   EXPECT_EQ(listed(), 1u);
-  EXPECT_TRUE(tasks.report_lost_model(vase.paths.id, "")) << "tasks can be saved";
+  EXPECT_TRUE(tasks.report_lost_models({{vase.paths.id, ""}})) << "tasks can be saved";
   std::filesystem::rename(odd, garden.paths.root.parent_path() / "café");
   EXPECT_EQ(listed(), 2u);
   EXPECT_EQ(tasks.list()->size(), 2u);
