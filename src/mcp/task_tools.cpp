@@ -116,7 +116,7 @@ ServiceResult<Value> resume_task(const AgentContext& context, const ResumeReques
 ServiceResult<Value> read_task_logs(const AgentContext& context, const tasks::LogRequest& request) {
   using enum tasks::ProgressLines;
   const TaskRecord task = TRY(context.tasks.find(request.task_id));
-  auto page = TRY(tasks::read_run_logs(task, request, request.sources ? kShown : kLeftOut));
+  auto page = TRY(tasks::read_run_logs(task, request, request.sources ? kOfEngines : kLeftOut));
   page.activity_events.reset();  // Their sentences are among the entries.
   for (tasks::LogEntry& entry : page.entries)
     entry.text = without_repeated_lines(in_english(entry.text));

@@ -32,6 +32,7 @@ constexpr uint64_t kMostBytes = 131'072, kUsualBytes = 32'768;
 constexpr uint64_t kMostLines = 500, kUsualLines = 100;
 constexpr size_t kMostSources = 32;
 constexpr size_t kFooterBytes = 4096;
+constexpr uint64_t kJournalBytes = 4 << 20;  // in which its last sentences are looked for
 constexpr std::string_view kHiddenLine = "[REDACTED_PARTIAL_LINE]";
 
 // A log that is open, and what stands in it.
@@ -62,6 +63,19 @@ std::string without_progress(std::string_view text) {
     text.remove_prefix(line.size());
   }
   return rest;
+}
+
+// True when there were more.
+bool keep_last_lines(std::string& text, size_t count, uint64_t bytes) {
+  size_t begin = text.size();
+  for (; begin > 0 && count > 0; --count) {
+    const size_t feed = begin < 2 ? std::string::npos : text.rfind('\n', begin - 2);
+    const size_t line = feed == std::string::npos ? 0 : feed + 1;
+    if (text.size() - line > bytes) break;
+    begin = line;
+  }
+  text.erase(0, begin);
+  return begin > 0;
 }
 
 class PageReader {
@@ -96,7 +110,7 @@ class PageReader {
   ServiceResult<bool> is_closed(const OpenLog& open) const;
   bool has_turn(const LogWindow& window, const Start& start, const OpenLog& open) const;
   void show(const std::string& source, const RegisteredLog& log, const LogWindow& window,
-            bool inside_line);
+            const Start& start);
   ServiceResult<> keep_position(const std::string& source, const OpenLog& open, const Start& start,
                                 const LogWindow& window);
   std::string shown_text(const LogWindow& window, bool inside_line, bool journal);
@@ -110,6 +124,10 @@ class PageReader {
     if (log.activity) page_.activity_journal_persisted = false;
   }
   void defer() { page_.has_more = page_.truncated = true; }
+  // A long step has thousands of events that say nothing but how far it is.
+  bool is_sifted(const RegisteredLog& log) const {
+    return log.activity && progress_ != ProgressLines::kShown;
+  }
 
   const TaskRun& run_;
   const ProgressLines progress_;
@@ -246,12 +264,14 @@ ServiceResult<> PageReader::read_source(const std::string& source, const Registe
     return {};
   }
 
-  const LogWindow window = TRY(read_window(open->file, {.from = start.offset,
-                                                        .readable = open->readable,
-                                                        .tail = start.tail,
-                                                        .live = live_,
-                                                        .bytes = bytes_,
-                                                        .lines = lines_}));
+  const bool looks_back = start.tail && is_sifted(log);
+  const LogWindow window =
+      TRY(read_window(open->file, {.from = start.offset,
+                                   .readable = open->readable,
+                                   .tail = start.tail,
+                                   .live = live_,
+                                   .bytes = looks_back ? kJournalBytes : bytes_,
+                                   .lines = looks_back ? kJournalBytes : lines_}));
   page_.truncated |= window.truncated;
   if (!has_turn(window, start, *open)) {
     defer();
@@ -261,7 +281,7 @@ ServiceResult<> PageReader::read_source(const std::string& source, const Registe
   if (window.kind == LogWindow::Kind::kNoRoom)
     return fail("LOG_WINDOW_TOO_SMALL", "max_bytes 不足以读取完整 UTF-8 字符，请增大读取窗口");
   if (window.kind != LogWindow::Kind::kNothing) {
-    show(source, log, window, start.before.inside_line);
+    show(source, log, window, start);
     page_.truncated |= window.end() < open->readable;
     page_.has_more |= window.more;
   }
@@ -270,9 +290,10 @@ ServiceResult<> PageReader::read_source(const std::string& source, const Registe
 
 // Gives the window a place in the page, of which that takes a part.
 void PageReader::show(const std::string& source, const RegisteredLog& log, const LogWindow& window,
-                      bool inside_line) {
-  std::string text = shown_text(window, inside_line, log.activity);
-  const bool shows_all = progress_ == ProgressLines::kShown;
+                      const Start& start) {
+  std::string text = shown_text(window, start.before.inside_line, log.activity);
+  if (start.tail && is_sifted(log)) page_.truncated |= keep_last_lines(text, lines_, bytes_);
+  const bool shows_all = progress_ != ProgressLines::kLeftOut && !is_sifted(log);
   const std::string& counted = shows_all ? window.text : text;
   first_ = false;
   bytes_ -= std::min<uint64_t>(bytes_, counted.size());
@@ -330,7 +351,7 @@ std::string PageReader::shown_events(std::string_view text) {
                event && is_own(*event) && event->task_id == page_.task_id &&
                event->kind != activity::EventKind::kHeartbeat &&
                event->kind != activity::EventKind::kRuntime) {
-      if (event->kind == activity::EventKind::kProgress && progress_ == ProgressLines::kLeftOut)
+      if (event->kind == activity::EventKind::kProgress && progress_ != ProgressLines::kShown)
         continue;
       activity::sanitize_activity_event(*event, tokens_);
       shown += event->message + '\n';

@@ -31,7 +31,11 @@ struct LogPage {
   static const json::Type& json();
 };
 
-enum class ProgressLines { kShown, kLeftOut };
+enum class ProgressLines {
+  kShown,
+  kOfEngines,  // not those of the run's own journal
+  kLeftOut,
+};
 
 // Reads files only. The record is a copy: the run may go on meanwhile. Lines that are left out take
 // no room in the page.

@@ -171,6 +171,7 @@ TEST_F(LogPages, CanLeaveOutTheProgress) {
   };
   for (int i = 1; i < 60; ++i) tell(i, activity::EventKind::kProgress, "Splat 训练");
   tell(60, activity::EventKind::kStage, "特征提取");
+  for (int i = 61; i < 300; ++i) tell(i, activity::EventKind::kProgress, "Splat 训练");
   activity::register_run_log(task.runs[0].logs, *journal.close());
   std::string steps;
   for (int i = 0; i < 60; ++i) steps += fmt::format("Training progress: iteration={}\n", i);
@@ -182,6 +183,9 @@ TEST_F(LogPages, CanLeaveOutTheProgress) {
   ASSERT_TRUE(page) << page.error().text();
   EXPECT_EQ(text(*page), "特征提取\nno memory is left\nfine\n");
   EXPECT_FALSE(page->has_more);
+
+  const LogRequest own = {.task_id = task.task_id, .sources = {{task.runs[0].logs.begin()->first}}};
+  EXPECT_EQ(text(*read_run_logs(task, own, ProgressLines::kOfEngines)), "特征提取\n");
 
   // A full disk ends a log wherever it is.
   append("colmap", "frame=");
