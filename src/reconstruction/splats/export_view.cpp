@@ -21,12 +21,8 @@ Result<ExportView> ExportView::open(const Path& source, const ModelEdits& edits,
       TRY(KeptSplats::find(view.source_, view.plan_, edits.crop, edits.deleted, cancel, progress));
   view.splat_count_ = view.kept_->count();
   if (view.splat_count_ == 0) return fail("当前裁切和删除状态没有保留任何 Gaussian，无法导出");
-  if (view.splat_count_ == header.vertex_count) {
-    view.kept_.reset();
-    view.header_ = header.text;
-  } else {
-    view.header_ = header.with_vertex_count(view.splat_count_);
-  }
+  if (view.splat_count_ == header.vertex_count) view.kept_.reset();
+  view.header_ = header.with_vertex_count(view.splat_count_);
   TRY(view.source_.check_unchanged());
   return view;
 }

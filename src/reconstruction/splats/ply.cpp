@@ -60,8 +60,6 @@ class Parser {
     if (vertex_seen_) return refuse("vertex 包含重复声明");
     vertex_seen_ = true;
     header_.vertex_count = *count;
-    header_.count_begin = parts[2].data() - start_.data();
-    header_.count_size = parts[2].size();
     return {};
   }
 
@@ -109,7 +107,19 @@ std::optional<uint32_t> sh_degree_of(size_t f_rest_count) {
 }
 
 std::string GaussianPlyHeader::with_vertex_count(uint64_t count) const {
-  return std::string(text).replace(count_begin, count_size, std::to_string(count));
+  std::string written = "ply\nformat binary_little_endian 1.0\n";
+  // Comments can say how a model was trained. Some readers take ASCII only.
+  const auto is_plain = [](char c) { return c >= ' ' && c <= '~'; };
+  for (std::string_view line : split(text, '\n')) {
+    line = trim(line);
+    if (line.starts_with("comment ") && std::ranges::all_of(line, is_plain))
+      written += fmt::format("{}\n", line);
+  }
+  written += fmt::format("element vertex {}\n", count);
+  std::vector<std::string_view> names(stride / sizeof(float));
+  for (const auto& [name, offset] : property_offsets) names[offset / sizeof(float)] = name;
+  for (const std::string_view name : names) written += fmt::format("property float {}\n", name);
+  return written + "end_header\n";
 }
 
 Result<GaussianPlyHeader> parse_gaussian_ply_header(std::string_view start,

@@ -35,11 +35,9 @@ struct GaussianPlyHeader {
     for (size_t i = 0; i < N; ++i) result[i] = property_offsets.find(names[i])->second;
     return result;
   }
-  // The same header for another number of records.
+  // The header of a new file with so many of these records. It has the plainest form, which every
+  // program reads, whatever the form of the one that was read.
   std::string with_vertex_count(uint64_t count) const;
-
-  // Where the count stands in the text.
-  size_t count_begin = 0, count_size = 0;
 };
 
 // Takes the start of the file: all of it, or at least one byte more than a header may have.

@@ -79,13 +79,20 @@ TEST(Ply, HeaderMayHaveOneMegabyte) {
   EXPECT_THAT(refusal(replaced(plain, "format", comment + "c\nformat")), EndsWith("超过 1 MB"));
 }
 
-TEST(Ply, AnotherCountLeavesTheRestOfTheHeader) {
-  for (const std::string& text :
-       {std::string("element vertex 1\r\n"), std::string("element  vertex\t1 \n")}) {
-    const std::string header = replaced(TestModel().add({}).header(), "element vertex 1\n", text);
-    EXPECT_EQ(parse_gaussian_ply_header(header)->with_vertex_count(250),
-              replaced(header, text, replaced(text, "1", "250")));
-  }
+TEST(Ply, HeadersOfNewFilesHaveThePlainestForm) {
+  TestModel model(9);
+  std::swap(model.names[0], model.names[4]);
+  const std::string plain = model.add({}).header();
+  std::string unusual = replaced(plain, "element vertex 1", " element \tvertex +1 ");
+  unusual = replaced(unusual, "float x", "float32  x");
+  unusual = replaced(unusual, "end_header",
+                     "obj_info y\ncomment Größe\nelement face 0\nproperty list uchar int i\n"
+                     "comment  mip\nend_header");
+  for (size_t at = 0; (at = unusual.find('\n', at)) != std::string::npos; at += 2)
+    unusual.replace(at, 1, "\r\n");
+  const std::string expected = replaced(replaced(plain, "1.0\n", "1.0\ncomment  mip\n"),  //
+                                        "vertex 1", "vertex 250");
+  EXPECT_EQ(parse_gaussian_ply_header(unusual)->with_vertex_count(250), expected);
 }
 
 class SplatFiles : public SplatTest {
