@@ -4,6 +4,10 @@ set(home lib/torvane)
 set(desktop ${CMAKE_SOURCE_DIR}/desktop)
 set(id app.torvane.desktop)
 
+# The list of what was installed may be another user's, who has installed it for all, and is needed by
+# nobody: what is installed can remove itself.
+install(CODE "file(REMOVE \"${CMAKE_BINARY_DIR}/install_manifest.txt\")")
+install(PROGRAMS ${desktop}/uninstall DESTINATION ${home})
 install(TARGETS merivon torvane DESTINATION ${home})
 install(DIRECTORY ${CMAKE_SOURCE_DIR}/build/engines DESTINATION ${home} USE_SOURCE_PERMISSIONS)
 install(FILES ${desktop}/terms-of-use.txt DESTINATION ${home}/legal)
@@ -22,7 +26,8 @@ install(FILES ${desktop}/${id}.desktop DESTINATION share/applications)
 install(CODE "
   set(entry \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/share/applications/${id}.desktop\")
   file(READ \${entry} text)
-  string(REPLACE Exec=torvane \"Exec=\\\"\${CMAKE_INSTALL_PREFIX}/bin/torvane\\\"\" text \"\${text}\")
+  get_filename_component(prefix \"\${CMAKE_INSTALL_PREFIX}\" ABSOLUTE)
+  string(REPLACE Exec=torvane \"Exec=\\\"\${prefix}/bin/torvane\\\"\" text \"\${text}\")
   file(WRITE \${entry} \"\${text}\")")
 install(FILES ${CMAKE_SOURCE_DIR}/web/public/icon.svg RENAME ${id}.svg
         DESTINATION share/icons/hicolor/scalable/apps)
