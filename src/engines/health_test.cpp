@@ -113,6 +113,25 @@ TEST_F(Health, ACardThatTheTrainerRefusesIsNamed) {
   EXPECT_TRUE(cards->devices.at(0).is_processor());
 }
 
+TEST_F(Health, ACardThatTheUserMayNotOpenIsNamed) {
+  const Path devices = folder / "dri";
+  ASSERT_TRUE(platform::create_folders(devices));
+  for (const char* name : {"card0", "renderD128", "renderD129"})
+    ASSERT_TRUE(platform::write_new_file(devices / name, ""));
+  for (const char* name : {"card0", "renderD129"})
+    std::filesystem::permissions(devices / name, std::filesystem::perms::none);
+  std::filesystem::permissions(devices / "renderD128", std::filesystem::perms(0666));
+  for (const Path& open : {devices.parent_path(), devices})
+    std::filesystem::permissions(open, std::filesystem::perms(0755));
+  const uid_t user = ::geteuid();
+  if (user == 0) {  // to whom nothing is forbidden
+    ASSERT_EQ(::seteuid(65534), 0);
+  }
+  const auto refused = find_forbidden_cards(devices);
+  ASSERT_EQ(::seteuid(user), 0);
+  EXPECT_THAT(refused, ElementsAre(HasSubstr("/dri/renderD129。")));
+}
+
 TEST_F(Health, ColmapMustBeTheKnownBuild) {
   const std::string other = "COLMAP 版本/commit 不匹配；请安装锁定的 COLMAP 4.2.1 引擎包";
   colmap("COLMAP 4.2.1 (Commit bd1fcf6a on x with CUDA)", kOptions);

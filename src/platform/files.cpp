@@ -13,6 +13,7 @@
 
 #include "base/failure_name.h"
 #include "platform/never_anew.h"
+#include "platform/user_folders.h"
 
 namespace torvane::platform {
 namespace {
@@ -144,6 +145,10 @@ bool is_file(const Path& path) {
 bool is_folder(const Path& path) {
   const auto found = file_status(path);
   return found && found->is_folder();
+}
+
+bool is_forbidden(const Path& path) {
+  return ::eaccess(path.c_str(), R_OK | W_OK) != 0 && errno == EACCES;
 }
 
 bool path_exists(const Path& path) { return link_status(path).has_value(); }
@@ -318,7 +323,9 @@ Result<> create_folders(const Path& path) {
   if (const Path parent = path.parent_path(); !parent.empty() && parent != path)
     if (const auto made = create_folders(parent); !made)
       return fail(in_missing_folder(made.error()));
-  if (::mkdir(path.c_str(), 0777) != 0 && !(errno == EEXIST && is_folder(path)))
+  // What the programs keep is nobody else's business, also where homes are open to all.
+  const mode_t rights = path == application_data_folder().value_or("") ? 0700 : 0777;
+  if (::mkdir(path.c_str(), rights) != 0 && !(errno == EEXIST && is_folder(path)))
     return system_failure(path);
   return {};
 }

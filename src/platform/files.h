@@ -55,6 +55,7 @@ bool is_file(const Path& path);
 bool is_folder(const Path& path);
 // Something has this name, be it a broken link.
 bool path_exists(const Path& path);
+bool is_forbidden(const Path& path);  // to this user, for reading or for writing
 
 // An open file. Reading and writing go on until all is done or fails.
 class File {

@@ -53,9 +53,7 @@ std::vector<std::string> browser_arguments(const Path& profile, const std::strin
   return {"--user-data-dir=" + profile.native(),
           "--no-first-run",
           "--no-default-browser-check",
-          "--enable-unsafe-webgpu",
-          "--enable-features=Vulkan,VulkanFromANGLE,DefaultANGLEVulkan",
-          "--use-angle=vulkan",
+          "--ignore-gpu-blocklist",  // the editor draws with WebGL 2, if need be without a card
           "--ozone-platform=x11",
           fmt::format("--class={}", kWindowClass),
           "--app=" + address};
@@ -73,6 +71,7 @@ struct EditorBrowser::Files {
   std::function<std::optional<std::string>(const std::string&)> web_asset;
   std::mutex mutex;
   std::map<std::string, Path> paths;  // by their ids
+  CancelToken shown;                  // cancelled when a browser asks for the editor's page
 
   HttpResponse answer(const HttpRequest& request) {
     if (request.path.starts_with(kPages)) return page(request.path.substr(kPages.size()));
@@ -86,9 +85,10 @@ struct EditorBrowser::Files {
     return {.content_type = "application/octet-stream", .file = file->second};
   }
 
-  HttpResponse page(const std::string& name) const {
+  HttpResponse page(const std::string& name) {
     const auto asset = name.contains("..") ? std::nullopt : web_asset("editor/" + name);
     if (!asset) return {.status = 404};
+    if (name == "index.html") (std::lock_guard(mutex), shown.cancel());
     return {.content_type = content_type(name),
             .body = *asset,
             .headers = {{"Cache-Control", "no-store"}}};
@@ -137,6 +137,11 @@ Result<std::string> EditorBrowser::address_for(const Services& services,
   return editor_address(server_->port(), files_->key, id, name);
 }
 
+CancelToken EditorBrowser::next_page(const CancelToken& closing) {
+  std::lock_guard lock(files_->mutex);
+  return files_->shown = closing.child();
+}
+
 namespace {
 
 Result<> open_editor(Services& services, const OpenEditor& request) {
@@ -152,8 +157,10 @@ Result<> open_editor(Services& services, const OpenEditor& request) {
   write_editor_desktop_entry(services, profile);
   std::vector<std::string> arguments = browser->arguments;
   std::ranges::move(browser_arguments(profile, address), std::back_inserter(arguments));
+  const CancelToken shown = services.editor.next_page(services.closing);
   const auto started = platform::start_detached(browser->program, std::move(arguments));
   if (!started) return fail(because("browser-start", started.error()));
+  if (!shown.wait_for(services.editor.patience)) return fail("browser-not-shown");
   return {};
 }
 

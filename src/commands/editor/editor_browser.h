@@ -6,6 +6,7 @@
 #include <map>
 #include <mutex>
 
+#include "base/cancel_token.h"
 #include "json/type.h"
 #include "net/http_server.h"
 
@@ -18,6 +19,10 @@ class EditorBrowser {
   // The page's address with the model in it. Starts the server when there is none.
   Result<std::string> address_for(const Services& services, const std::optional<Path>& file,
                                   const std::string& name);
+  // Is cancelled as soon as a browser shows the editor. After address_for().
+  CancelToken next_page(const CancelToken& closing);
+
+  std::chrono::milliseconds patience = std::chrono::seconds(15);  // with a browser that starts
 
  private:
   struct Files;

@@ -27,13 +27,14 @@ class Editor : public testing::Test {
   }
   ~Editor() override { setenv("PATH", path.c_str(), 1); }
 
-  // A browser that only notes what it is started with.
-  void install(const std::string& name) {
+  // A browser that notes what it is started with, and asks for the page that it is to show.
+  void install(const std::string& name, bool shows_page = true) {
     const Path browser = programs / name;
     EXPECT_TRUE(platform::write_new_file(
         browser,
-        fmt::format("#!/bin/sh\nprintf '%s\\n' \"$@\" >{0}.part\nPATH={1}\nmv {0}.part {0}\n",
-                    shown(started), path)));
+        fmt::format(
+            "#!/bin/bash\nprintf '%s\\n' \"$@\" >{0}.part\nPATH={1}\nmv {0}.part {0}\n{2}\n",
+            shown(started), path, shows_page ? kAskForPage : "")));
     std::filesystem::permissions(browser, std::filesystem::perms::owner_all);
   }
   std::vector<std::string> arguments() {
@@ -48,6 +49,12 @@ class Editor : public testing::Test {
     if (!net::download({.url = address, .file = file, .limit = 1000}, {})) return "refused";
     return platform::read_file(file).value();
   }
+
+  static constexpr std::string_view kAskForPage =
+      "port=${@: -1}; port=${port#*127.0.0.1:}; exec 3<>/dev/tcp/127.0.0.1/${port%%/*}\n"
+      "printf 'GET /editor/index.html HTTP/1.1\\r\\nHost: x\\r\\nConnection: close\\r\\n\\r\\n' "
+      ">&3\n"
+      "cat <&3";
 
   TestProgram program;
   Services& services = program.services;
@@ -90,6 +97,11 @@ TEST_F(Editor, EachFailureHasItsCodeAndStartsNothing) {
   EXPECT_FALSE(platform::is_file(started));
   ASSERT_TRUE(open_editor_in_browser(services, {}));
   EXPECT_THAT(arguments(), testing::Contains("google-chrome"));
+
+  install("google-chrome", false);
+  services.editor.patience = std::chrono::milliseconds(1);
+  EXPECT_EQ(refused(open_editor_in_browser(services, {})), "browser-not-shown");
+  arguments();
 
   const Path profile = program.folder.path() / "data/Merivon/editor-browser";
   ASSERT_TRUE(platform::remove_tree(profile));

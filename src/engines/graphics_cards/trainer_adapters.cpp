@@ -8,6 +8,7 @@
 #include "engines/engine_failure_signals.h"
 #include "engines/health_log.h"
 #include "engines/probe.h"
+#include "platform/files.h"
 #include "platform/random.h"
 
 namespace torvane::engines {
@@ -110,10 +111,24 @@ std::vector<std::string> parse_refused_adapters(std::string_view output) {
   return refused;
 }
 
+std::vector<std::string> find_forbidden_cards(const Path& devices) {
+  std::vector<std::string> refused;
+  const auto names = platform::list_folder(devices).value_or(std::vector<std::string>());
+  for (const std::string& name : names)
+    if (name.starts_with("renderD") && platform::is_forbidden(devices / name))
+      refused.push_back(fmt::format(
+          "没有使用显卡：你的用户不能打开 {}。请运行 sudo usermod -aG render $USER，然后重新登录。",
+          shown(devices / name)));
+  return refused;
+}
+
 Result<TrainerAdapterList> list_trainer_adapters(const Path& trainer, const CancelToken& cancel) {
   TrainerAdapterList list = TRY(ask_trainer(trainer, cancel));
   // A driver compiles what it is to run, and keeps that: it gets further the second time.
   if (!list.complete) list = TRY(ask_trainer(trainer, cancel));
+  const auto is_card = [](const TrainerAdapter& adapter) { return adapter.driver != "cpu"; };
+  if (std::ranges::none_of(list.adapters, is_card))
+    std::ranges::move(find_forbidden_cards("/dev/dri"), std::back_inserter(list.refused));
   for (const std::string& refusal : list.refused) append_engine_health_log(refusal);
   if (list.adapters.empty())
     return fail(FailureName::kNoCard, "No Brush-compatible hardware graphics device was detected");

@@ -32,6 +32,10 @@ std::vector<TrainerAdapter> parse_adapter_list(std::string_view output);
 // card that the trainer doesn't use, and why.
 std::vector<std::string> parse_refused_adapters(std::string_view output);
 
+// A sentence for each card whose device file this user may not open. Drivers don't see such a card:
+// on Debian that is so for all who log in over SSH and aren't in the group "render".
+std::vector<std::string> find_forbidden_cards(const Path& devices);
+
 struct TrainerAdapterList {
   std::vector<TrainerAdapter> adapters;  // at least one
   std::vector<std::string> refused;
