@@ -10,6 +10,7 @@
 #include "project/document.h"
 #include "project/folders.h"
 #include "project/project_documents.h"
+#include "project/projects_root.h"
 #include "reconstruction/splats/file_range.h"
 
 namespace torvane::imports {
@@ -147,6 +148,7 @@ Result<BegunImport> GaussianImports::begin(const BeginGaussianImportRequest& req
   if (model->problem) return fail(*model->problem);
 
   const Path root = TRY(project::load_app_settings()).projects_root;
+  TRY(project::prepare_projects_root(root));
   TRY(project::prepare_project_directory(root));
   platform::remove_abandoned(root, kStaging, ".tmp");
   const std::string& name =

@@ -77,6 +77,7 @@ class Agent : public engines::ScriptedEngines {
         exports(std::move(desktop)) {
     ready_engines();
     EXPECT_TRUE(platform::create_folders(inputs));
+    EXPECT_TRUE(platform::create_folders(folder / "projects"));
     const auto choose_root = [this](project::AppSettings& saved) {
       saved.projects_root = *platform::real_path(folder) / "projects";
       return true;

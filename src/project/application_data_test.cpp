@@ -9,6 +9,7 @@
 #include "project/catalog.h"
 #include "project/document.h"
 #include "project/folders.h"
+#include "project/projects_root.h"
 
 namespace torvane::project {
 namespace {
@@ -128,6 +129,22 @@ TEST_F(ApplicationData, AProjectsRootIsProved) {
               StartsWith("项目根目录不可写：/proc/self（"));
   ASSERT_TRUE(ensure_writable_projects_root(home / "a/b"));
   EXPECT_THAT(*platform::list_folder(home / "a/b"), ElementsAre());
+}
+
+TEST_F(ApplicationData, AProjectsRootThatIsAwayIsNotMadeAnew) {
+  const Path usual = *default_projects_root(), chosen = home / "drive/models";
+  ASSERT_TRUE(prepare_projects_root(usual)) << "the first start";
+  ASSERT_TRUE(update_app_settings([&](AppSettings& settings) -> Result<bool> {
+    settings.projects_root = chosen;
+    return true;
+  }));
+  ASSERT_TRUE(upsert_indexed_project(platform::random_uuid(), usual / "garden"));
+  ASSERT_TRUE(platform::remove_tree(usual));
+  for (const Path& away : {usual, chosen}) {
+    EXPECT_TRUE(prepare_projects_root(away).error().is_not_found());
+    EXPECT_FALSE(platform::path_exists(away));
+  }
+  ASSERT_TRUE(prepare_projects_root(home / "new")) << "which was just named";
 }
 
 }  // namespace

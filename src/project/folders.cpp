@@ -20,19 +20,6 @@ Result<Path> documents_dir() {
 
 Result<Path> default_projects_root() { return TRY(documents_dir()) / "Torvane"; }
 
-Result<> ensure_writable_projects_root(const Path& folder) {
-  if (folder.empty() || (platform::path_exists(folder) && !platform::is_folder(folder)))
-    return fail(Error::unsupported_path(folder));
-  if (!folder.is_absolute()) return fail("项目根目录必须为绝对路径");
-  TRY(platform::create_folders(folder));
-
-  const Path probe = folder / fmt::format(".torvane-write-{}.tmp", platform::random_uuid().text());
-  if (const auto written = platform::write_new_file(probe, "Torvane"); !written) {
-    return fail(fmt::format("项目根目录不可写：{}（{}）", shown(folder), written.error().detail()));
-  }
-  return platform::remove_file(probe);
-}
-
 Path creation_marker(const Path& folder, const Uuid& id) {
   return folder / (".creation-" + id.text());
 }

@@ -13,9 +13,6 @@ Result<Path> documents_dir();
 // Where new projects go unless the user has chosen another place.
 Result<Path> default_projects_root();
 
-// Proves by a real file that the folder, created when missing, can hold projects.
-Result<> ensure_writable_projects_root(const Path& folder);
-
 // The file that marks a project folder whose documents are not complete yet.
 Path creation_marker(const Path& folder, const Uuid& id);
 // Creates the folder when missing, and the marker in it. Without an id the marker has only proved

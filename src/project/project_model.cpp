@@ -1,6 +1,7 @@
 #include "project/project_model.h"
 
 #include "base/failure_name.h"
+#include "reconstruction/splats/trainer_output.h"
 
 namespace torvane::project {
 namespace {
@@ -12,6 +13,17 @@ bool is_file_inside(const Path& path, const Path& folder) {
 }
 
 }  // namespace
+
+Error lost_model_error(const Path& model) {
+  const Error error = Error::damaged("完成记录与 final.ply 不一致，可以继续任务以修复结果");
+  return reconstruction::check_brush_output_ply(model) ? named(FailureName::kForeignModel, error)
+                                                       : error;
+}
+
+std::string stored_reason(const Error& lost_model) {
+  const std::string& names = lost_model.context();
+  return names.empty() ? lost_model.detail() : lost_model.detail() + '\n' + names;
+}
 
 bool is_used_in_place(const ProjectMetadata& metadata) {
   return metadata.imported && !metadata.imported->canonical_model_path;
@@ -58,8 +70,7 @@ Result<PreviewModel> resolve_preview_model(const Uuid& id) {
   } else {
     if (platform::path_exists(model) && !is_file_inside(model, project.folder))
       return fail("项目模型路径无效");
-    if (!model_agrees_with_record(project.folder, metadata))
-      return fail(std::string(kModelDiffersText));
+    if (!model_agrees_with_record(project.folder, metadata)) return fail(lost_model_error(model));
   }
   return PreviewModel{project.folder, model, std::move(project.metadata), std::move(external)};
 }

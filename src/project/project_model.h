@@ -6,9 +6,11 @@
 
 namespace torvane::project {
 
-// What a finished project is told to be when its model is not the recorded one.
-inline constexpr std::string_view kModelDiffersText =
-    "完成记录与 final.ply 不一致，可以继续任务以修复结果";
+// What is wrong with a model that is not the recorded one: missing or damaged, which the next run
+// mends, or replaced by another, which that run leaves alone.
+Error lost_model_error(const Path& model);
+// As documents keep it.
+std::string stored_reason(const Error& lost_model);
 
 // Whether the file exists or not. Holds also after the project's folder was moved or copied.
 Path project_final_ply_path(const Path& folder, const ProjectMetadata& metadata);

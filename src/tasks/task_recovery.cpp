@@ -8,6 +8,7 @@
 #include "pipeline/publication/publication_record.h"
 #include "pipeline/state/run_documents.h"
 #include "project/project_documents.h"
+#include "project/project_model.h"
 #include "tasks/generation_lock.h"
 #include "tasks/projects/project_end.h"
 #include "tasks/records/task_order.h"
@@ -102,7 +103,11 @@ Result<bool> repair(TaskRecord& task) {
     if (output.state != PublishedState::kNone) {
       log::warning("tasks", "Committed publication artifact is unavailable: task {}: {}",
                    task.task_id.text(), output.failure->text());
-      if (!is_known_as_lost(task)) lose_model(task, kLostModel);
+      if (!is_known_as_lost(task))
+        lose_model(task, output.state == PublishedState::kMissing
+                             ? kLostModel
+                             : project::stored_reason(
+                                   project::lost_model_error(*task.project_path / "final.ply")));
       return false;
     }
   }

@@ -477,6 +477,14 @@ TEST_F(Tasks, LearnOfModelsThatWerePublishedWithoutThem) {
   EXPECT_TRUE(pipeline::load_pipeline_state(paths)->brush_complete);
   EXPECT_EQ(TaskService(setup(road)).find(task.task_id)->revision, done.revision);
 
+  // Another editor has saved it.
+  ASSERT_TRUE(platform::write_new_file(project / "other.ply",
+                                       reconstruction::TestModel().add({}).add({}).text()));
+  ASSERT_TRUE(platform::rename_replacing(project / "other.ply", project / "final.ply"));
+  {
+    TaskService tasks(setup(road));
+    EXPECT_THAT(tasks.find(task.task_id)->error->message, HasSubstr("found=foreign_model"));
+  }
   ASSERT_TRUE(platform::remove_file(project / "final.ply"));
   const TaskRecord lost = *TaskService(setup(road)).find(task.task_id);
   EXPECT_EQ(lost.status, TaskStatus::kInterrupted);

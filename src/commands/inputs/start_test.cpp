@@ -13,6 +13,7 @@ using testing::HasSubstr;
 TEST(Start, MakesNoTaskThatCannotBeginBesideAnImport) {
   TestProgram program;
   const Path root = program.folder.path() / "projects";
+  ASSERT_TRUE(platform::create_folders(root));
   ASSERT_TRUE(project::update_app_settings([&](project::AppSettings& settings) {
     settings.projects_root = root;
     return true;

@@ -95,6 +95,21 @@ TEST_F(Models, ModelOutsideItsProjectIsReadInPieces) {
   EXPECT_EQ(refused(read(0)), "Gaussian 预览读取会话已结束");
 }
 
+TEST_F(Models, ThoseOnADiskThatCannotBeWrittenToAreShown) {
+  open(garden);
+  ASSERT_TRUE(save(garden, 0, "\x01\x01"));
+  ASSERT_TRUE(release_gaussian_preview(program.services, {garden.id.text()}));
+  ASSERT_TRUE(platform::create_folders(garden.folder / "work"));
+  ASSERT_TRUE(platform::write_new_file(garden.folder / "work/preview", "in the way"));
+  const GaussianPreview preview = open(garden);
+  EXPECT_FALSE(preview.asset_path);
+  EXPECT_EQ(read_gaussian_preview_chunk(program.services, {preview.read_token, 0})->data,
+            nine_splats());
+  EXPECT_EQ(platform::read_file(*preview.edit_mask_asset_path), "\x01\x01");
+  ASSERT_TRUE(release_gaussian_preview(program.services, {garden.id.text()}));
+  EXPECT_FALSE(platform::path_exists(preview.edit_mask_asset_path->parent_path()));
+}
+
 TEST_F(Models, EverySaveIsARevisionAndOldOnesAreRefused) {
   EXPECT_EQ(refused(save(garden, 0, std::string("\1\0", 2))),
             "项目当前未在预览中打开，无法保存编辑");

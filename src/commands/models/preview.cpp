@@ -6,6 +6,7 @@
 #include "pipeline/publication/transaction.h"
 #include "pipeline/state/run_documents.h"
 #include "platform/random.h"
+#include "platform/user_folders.h"
 #include "project/project_model.h"
 #include "reconstruction/splats/deletion_bitmap.h"
 #include "reconstruction/splats/export_view.h"
@@ -22,8 +23,8 @@ void remove_staged_files(Services& services, const PreviewSession& session) {
     services.assets.forbid(file);
     (void)platform::remove_file(file);
   }
-  std::error_code ignored;  // the folder stays while somebody else has put something there
-  if (!session.staged.empty()) std::filesystem::remove(session.staged[0].parent_path(), ignored);
+  std::error_code ignored;  // a folder stays while somebody else has put something there
+  for (const Path& file : session.staged) std::filesystem::remove(file.parent_path(), ignored);
 }
 
 void end_preview(Services& services) {
@@ -63,19 +64,37 @@ class Staging {
     if (!session.staged.empty()) remove_staged_files(services_, session);
   }
 
-  Result<Path> stage(std::string_view ending, const std::function<Result<>(const Path&)>& make) {
-    TRY(platform::create_folders(folder_));
-    if (!is_real_folder(folder_)) return fail(Error::unsupported_path(folder_));
-    const Path file = folder_ / fmt::format("preview-{}{}", platform::random_uuid().text(), ending);
+  // A second name of the model, which needs no space.
+  Result<Path> stage_model(const Path& model) {
+    return stage(folder_, ".ply", [&](const Path& file) {
+      return platform::link_or_copy_new(model, file, services_.closing);
+    });
+  }
+  // In the system's folder for temporary files where the project's can't be written to.
+  Result<Path> stage_deletions(const std::string& bitmap) {
+    const auto write = [&](const Path& file) { return platform::write_new_file(file, bitmap); };
+    if (const auto staged = stage(folder_, ".mask.bin", write)) return staged;
+    std::error_code none;
+    const Path apart = std::filesystem::temp_directory_path(none) /
+                       fmt::format("torvane-{}", platform::random_uuid().text());
+    TRY(platform::create_private_folder(apart));
+    return stage(apart, ".mask.bin", write);
+  }
+
+  PreviewSession session;
+
+ private:
+  Result<Path> stage(const Path& folder, std::string_view ending,
+                     const std::function<Result<>(const Path&)>& make) {
+    TRY(platform::create_folders(folder));
+    if (!is_real_folder(folder)) return fail(Error::unsupported_path(folder));
+    const Path file = folder / fmt::format("preview-{}{}", platform::random_uuid().text(), ending);
     session.staged.push_back(file);
     TRY(make(file));
     services_.assets.allow(file);
     return file;
   }
 
-  PreviewSession session;
-
- private:
   Services& services_;
   const Path folder_;
 };
@@ -119,11 +138,16 @@ Result<GaussianPreview> prepare_gaussian_preview(Services& services, const OnePr
   const Uuid id = TRY(read_project_id(request.project_id));
 
   std::lock_guard reading(services.models.model);
-  const project::PreviewModel source = TRY(project::resolve_preview_model(id));
+  // A generation that goes on publishes a lost model again.
+  const auto report_loss = [&](const Error& error) {
+    if (error.kind() == Error::Kind::kDamaged)
+      (void)services.tasks.report_lost_models({{id, project::stored_reason(error)}});
+  };
+  const auto resolved = project::resolve_preview_model(id);
+  if (!resolved) report_loss(resolved.error());
+  const project::PreviewModel source = TRY(resolved);
   const auto checked = reconstruction::check_brush_output_ply(source.model);
-  // A generation that goes on publishes it again.
-  if (!checked && checked.error().kind() == Error::Kind::kDamaged && !source.metadata.imported)
-    (void)services.tasks.report_lost_models({{id, std::string(project::kModelDiffersText)}});
+  if (!checked && !source.metadata.imported) report_loss(project::lost_model_error(source.model));
   const auto model = TRY(checked);
   TRY(reconstruction::validate_gaussian_transform(source.metadata.transform));
   const auto editing =
@@ -146,19 +170,18 @@ Result<GaussianPreview> prepare_gaussian_preview(Services& services, const OnePr
   if (!services.models.exports(id)) remove_leftovers(source.folder);
   Staging staging(services, source.folder);
   staging.session.project_id = id;
-  if (const auto& external = source.external_source) {
+  const auto read_in_pieces = [&](const Path& file, const platform::FileStamp& stamp) {
     preview.read_token = staging.session.read_token = platform::random_uuid();
-    staging.session.external_model = external->path;
-    staging.session.external_stamp = external->stamp;
-  } else {
-    preview.asset_path = TRY(staging.stage(".ply", [&](const Path& file) {
-      return platform::link_or_copy_new(source.model, file, services.closing);
-    }));
-  }
-  if (deleted) {
-    preview.edit_mask_asset_path = TRY(staging.stage(
-        ".mask.bin", [&](const Path& file) { return platform::write_new_file(file, *deleted); }));
-  }
+    staging.session.external_model = file;
+    staging.session.external_stamp = stamp;
+  };
+  if (const auto& external = source.external_source)
+    read_in_pieces(external->path, external->stamp);
+  else if (auto staged = staging.stage_model(source.model))
+    preview.asset_path = *std::move(staged);
+  else  // the disk is full or can only be read, and the model may be wanted just for that
+    read_in_pieces(source.model, {.size = model.file_size});
+  if (deleted) preview.edit_mask_asset_path = TRY(staging.stage_deletions(*deleted));
   const bool imported = source.metadata.imported.has_value();
   if (auto view = reconstruction::compute_reference_view(source.folder, imported))
     preview.reference_view = *std::move(view);

@@ -19,7 +19,8 @@ Result<pipeline::RuntimeEstimate> estimate_project_runtime(Services& services,
       TRY(pipeline::load_pipeline_state(project::build_project_paths(project.id, project.folder)));
   process::RunContext run{.cancel = services.closing};
   return pipeline::estimate_unfinished_run(
-      services.engines, state, TRY(training_card(services, request.gpu_selection)), run);
+      services.engines, state, project.metadata.source_path.value_or(""),
+      TRY(training_card(services, request.gpu_selection)), run);
 }
 
 }  // namespace torvane::commands

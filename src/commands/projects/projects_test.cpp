@@ -19,6 +19,7 @@ using testing::HasSubstr;
 class ProjectCommands : public testing::Test {
  protected:
   ProjectCommands() {
+    EXPECT_TRUE(platform::create_folders(root));
     EXPECT_TRUE(project::update_app_settings([&](project::AppSettings& settings) {
       settings.projects_root = root;
       return true;

@@ -1,7 +1,7 @@
 #include "commands/settings/preferences.h"
 
 #include "json/record.h"
-#include "project/folders.h"
+#include "project/projects_root.h"
 
 namespace torvane::commands {
 

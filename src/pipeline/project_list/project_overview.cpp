@@ -5,6 +5,7 @@
 #include "project/app_settings.h"
 #include "project/catalog.h"
 #include "project/metadata_file.h"
+#include "project/projects_root.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -98,12 +99,7 @@ Result<ProjectOverview> build_project_overview() {
       overview.projects.push_back(std::move(*summary));
   }
   std::ranges::stable_sort(overview.projects, std::greater(), newest);
-  const auto is_in_root = [&](const Path& folder) {
-    return is_inside(folder, settings.projects_root);
-  };
-  if (!platform::path_exists(settings.projects_root) &&
-      std::ranges::any_of(entries, is_in_root, &ProjectIndexEntry::path))
-    overview.projects_root_missing = true;
+  if (project::is_projects_root_away(settings.projects_root)) overview.projects_root_missing = true;
   return overview;
 }
 

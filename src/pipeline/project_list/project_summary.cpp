@@ -96,7 +96,8 @@ Result<ProjectSummary> build_project_summary(const ProjectMetadata& metadata, co
   } else if (metadata.status == ProjectSummaryStatus::kCompleted &&
              !project::model_agrees_with_record(folder, metadata)) {
     summary.status = ProjectSummaryStatus::kInterrupted;
-    summary.failure_message = project::kModelDiffersText;
+    summary.failure_message = project::stored_reason(
+        project::lost_model_error(project::project_final_ply_path(folder, metadata)));
   }
   return summary;
 }
