@@ -6,6 +6,7 @@
 #include "base/cut_text.h"
 #include "base/text.h"
 #include "engines/pipeline_error.h"
+#include "json/json.h"
 #include "platform/files.h"
 
 namespace torvane::reports {
@@ -20,6 +21,8 @@ std::string describe_training(const engines::BrushExecutionSnapshot& training) {
   if (training.backend) text += " backend=" + *training.backend;
   if (training.device) text += fmt::format(" device=\"{}\"", training.device->name);
   for (const auto& [name, value] : training.config) text += fmt::format(" {}={}", name, value);
+  if (training.configuration)
+    if (const auto told = json::compact_text(*training.configuration)) text += " told=" + *told;
   return text;
 }
 

@@ -57,7 +57,11 @@ void read_phase(EngineRuntimeState& state, std::string_view line) {
 
 // "GPU initialization completed: backend=Vulkan device=Card A type=DiscreteGpu driver_info=581.15"
 void read_device(activity::RuntimeSnapshot& snapshot, std::string_view line) {
-  if (const auto name = parse_trainer_device_line(line)) snapshot.device = *name;
+  if (const auto name = parse_trainer_device_line(line)) {
+    snapshot.device = *name;
+    if (const auto memory = text_after(line, " memory_mib: "))
+      snapshot.config["device_total_memory_mb"] = before(before(*memory, ","), " ");
+  }
   if (!line.contains("GPU initialization completed")) return;
   if (const auto backend = value_in(line, "backend")) snapshot.backend = *backend;
   if (const auto device = text_after(line, "device="))

@@ -62,6 +62,11 @@ TEST(BrushOutput, TellsPhases) {
   EXPECT_EQ(state.snapshot.backend, "Vulkan");
   EXPECT_EQ(state.snapshot.device, "Card A");
   EXPECT_EQ(state.snapshot.config["device_driver_version"], "581.15");
+  read_trainer_line(state,
+                    "Created wgpu compute server on device AdapterInfo { name: \"Card A\", "
+                    "memory_mib: 8192, number: 0 }",
+                    {});
+  EXPECT_EQ(state.snapshot.config["device_total_memory_mb"], "8192");
   EXPECT_EQ(state.snapshot.training->psnr, 27.5);
   EXPECT_EQ(state.snapshot.training->ssim, 0.91);
 }

@@ -199,7 +199,7 @@ class Attempt {
 
   // Each new frame with those around it.
   Result<> match(const Names& additions) {
-    constexpr size_t kReach = 10;
+    constexpr size_t kReach = reconstruction::kFollowingFrames;
     const Path file = attempt_.paths.colmap_dir / "bridge-pairs.txt";
     PairList pairs = TRY(PairList::create(file));
     for (const SourceCheckpoint& source : attempt_.inputs().sources) {

@@ -40,14 +40,6 @@ Result<ReshootRecipe> recipe_of_first_versions(const Run& run) {
   return recipe;
 }
 
-Result<> check_recipe(const ReshootRecipe& recipe) {
-  const auto& camera = recipe.camera_assignment;
-  if (recipe.version != 2 || recipe.normal_parameters_version.value_or(1) != 1 ||
-      (camera && camera->version != 1))
-    return fail("Unsupported reshoot recipe");
-  return {};
-}
-
 // ---- What the trainer has begun
 
 void warn_of_missing_photos(Run& run) {

@@ -4,6 +4,7 @@
 
 #include "base/numbers.h"
 #include "pipeline/estimates/time_left.h"
+#include "pipeline/inputs/input_paths.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -25,18 +26,35 @@ Step next_step(const PipelineStateFile& state) {
   return {"画面提取", PipelineStage::kCreated};
 }
 
+std::vector<MaterialInput> captures_of(const PipelineStateFile& state, const Path& capture) {
+  if (state.inputs) {
+    const auto* materials = std::get_if<MaterialInputs>(&state.inputs->request.value);
+    return materials ? materials->items : std::vector<MaterialInput>();
+  }
+  if (capture.empty()) return {};
+  auto earlier = std::get<MaterialInputs>(single_input(capture).value).items;
+  earlier[0].projection = state.video_projection;
+  earlier[0].image_matching_strategy = state.image_matching_strategy;
+  return earlier;
+}
+
 // What the run has found out, else what is found now.
 Result<MaterialAnalysis> look_at(const engines::EnginePaths& engines, const MaterialInput& material,
                                  const PipelineStateFile& state, process::RunContext& run) {
-  const auto& sources = state.inputs->sources;
-  const auto known = std::ranges::find(sources, material.id, &SourceCheckpoint::id);
-  const bool has_facts =
-      known != sources.end() && !known->names.empty() && (known->image_sequence || known->video);
-  if (!has_facts)
-    return analyze_material(engines, material, state.preset, state.generation_policy, run);
   MaterialAnalysis analysis{
-      .id = material.id, .video = known->video, .image_sequence = known->image_sequence};
-  analysis.plan.emplace().estimated_frames = known->names.size();
+      .id = material.id, .video = state.video, .image_sequence = state.image_sequence};
+  uint64_t pictures = state.frames ? state.frames->extracted_frames.value_or(0) : 0;
+  if (state.inputs) {
+    const auto& sources = state.inputs->sources;
+    const auto known = std::ranges::find(sources, material.id, &SourceCheckpoint::id);
+    const bool is_known = known != sources.end();
+    pictures = is_known ? known->names.size() : 0;
+    analysis.video = is_known ? known->video : std::nullopt;
+    analysis.image_sequence = is_known ? known->image_sequence : std::nullopt;
+  }
+  if (pictures == 0 || (!analysis.video && !analysis.image_sequence))
+    return analyze_material(engines, material, state.preset, state.generation_policy, run);
+  analysis.plan.emplace().estimated_frames = pictures;
   return analysis;
 }
 
@@ -54,17 +72,17 @@ std::optional<presets::ResolvedBrushTrainingPreset> settled_preset(
 }  // namespace
 
 Result<RuntimeEstimate> estimate_unfinished_run(const engines::EnginePaths& engines,
-                                                const PipelineStateFile& state,
+                                                const PipelineStateFile& state, const Path& capture,
                                                 const process::TrainerGpuDevice& card,
                                                 process::RunContext& run) {
-  const auto* materials =
-      state.inputs ? std::get_if<MaterialInputs>(&state.inputs->request.value) : nullptr;
-  if (!materials) return fail("The saved task inputs are missing");
+  const std::vector<MaterialInput> materials = captures_of(state, capture);
+  if (materials.empty()) return fail("The saved task inputs are missing");
   std::vector<MaterialAnalysis> captures;
-  for (const MaterialInput& material : materials->items)
+  for (const MaterialInput& material : materials)
     captures.push_back(TRY(look_at(engines, material, state, run)));
-  const SourceCheckpoint* project = find_source_project(state.inputs->sources);
-  auto estimate = estimate_materials_generation_time(materials->items, captures, state.preset, card,
+  const SourceCheckpoint* project =
+      state.inputs ? find_source_project(state.inputs->sources) : nullptr;
+  auto estimate = estimate_materials_generation_time(materials, captures, state.preset, card,
                                                      project ? project->names.size() : 0,
                                                      settled_preset(state, card.total_memory_mb));
   if (!estimate) return fail("The saved task inputs are missing");

@@ -6,9 +6,10 @@
 
 namespace torvane::pipeline {
 
-// What is finished is left out. Captures that the run hasn't come to yet are looked at.
+// What is finished is left out. Captures that the run hasn't come to yet are looked at. `capture`
+// is what the project was made from; states of earlier versions don't tell it.
 Result<RuntimeEstimate> estimate_unfinished_run(const engines::EnginePaths& engines,
-                                                const PipelineStateFile& state,
+                                                const PipelineStateFile& state, const Path& capture,
                                                 const process::TrainerGpuDevice& card,
                                                 process::RunContext& run);
 

@@ -2,20 +2,23 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/temporary_folder.h"
+
 namespace torvane::pipeline {
 namespace {
 
 TEST(RemainingTime, LeavesOutWhatIsFinished) {
+  const platform::TemporaryFolder photos;
   PipelineStateFile state;
-  MaterialInput photos{.id = "a", .source = {ImageFolder{"/photos"}}};
-  state.inputs.emplace().request = {MaterialInputs{{photos}}};
+  MaterialInput capture{.id = "a", .source = {ImageFolder{photos.path()}}};
+  state.inputs.emplace().request = {MaterialInputs{{capture}}};
   SourceCheckpoint& source = state.inputs->sources.emplace_back();
   source.id = "a";
   source.names.resize(60);
   source.image_sequence = {.image_count = 60, .width = 1280, .height = 720};
   process::RunContext run;
   const auto left = [&] {
-    const auto estimate = estimate_unfinished_run({}, state, {.driver = "x"}, run);
+    const auto estimate = estimate_unfinished_run({}, state, photos.path(), {.driver = "x"}, run);
     EXPECT_TRUE(estimate) << estimate.error().text();
     return estimate.value_or(RuntimeEstimate()).estimated_ms;
   };
@@ -39,8 +42,13 @@ TEST(RemainingTime, LeavesOutWhatIsFinished) {
                            .brush_initial_profile = BrushTrainingProfile::kFast};
   EXPECT_LT(left(), by_tier);
 
+  // An earlier version has kept the same facts elsewhere.
+  const uint64_t now = left();
+  state.image_sequence = state.inputs->sources[0].image_sequence;
+  state.frames = media::FrameState{.extracted_frames = 60};
   state.inputs.reset();
-  EXPECT_FALSE(estimate_unfinished_run({}, state, {}, run));
+  EXPECT_EQ(left(), now);
+  EXPECT_FALSE(estimate_unfinished_run({}, state, "", {}, run));
 }
 
 }  // namespace

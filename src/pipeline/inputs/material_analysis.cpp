@@ -84,9 +84,9 @@ Result<engines::VideoProbe> probe_video(const engines::EnginePaths& engines, con
   auto probe = engines::probe_media(engines, video, run);
   if (probe || probe.error().is_cancelled()) return probe;
   const auto log = write_probe_log(engines.ffprobe, video, probe.error());
-  return fail(
-      probe.error().with_context(log ? "Diagnostic log: " + shown(*log)
-                                     : "Could not save diagnostic log: " + log.error().text()));
+  return fail(probe.error().with_context(log ? "Diagnostic log: " + shown(*log)
+                                             : "Could not save diagnostic log: " +
+                                                   log.error().root().text()));
 }
 
 Result<Content> read_video(const engines::EnginePaths& engines, const Path& path,

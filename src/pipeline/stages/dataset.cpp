@@ -3,7 +3,7 @@
 #include "base/sha256.h"
 #include "base/threads.h"
 #include "json/json.h"
-#include "media/files_identity.h"
+#include "pipeline/inputs/input_identity.h"
 #include "pipeline/run/sparse_model.h"
 #include "pipeline/stages/stages.h"
 #include "pipeline/state/discarded_work.h"
@@ -72,7 +72,7 @@ Result<DatasetIdentity> identify_dataset(const Run& run, const Path& model,
   for (const ColmapImage& image : images) files.push_back(run.paths.frames_dir / image.name);
 
   const std::string pictures = TRY(identify_pictures(run, images));
-  const std::string by_time = TRY(media::compute_files_identity("images", files));
+  const std::string by_time = TRY(compute_input_identity({ImageFiles{std::move(files)}}));
   DatasetIdentity identity;
   identity.current = TRY(json::compact_text(
       json::Value(json::Array{"content-bound-dataset-v1", kDerivationVersion, model_identity,
@@ -135,9 +135,6 @@ Result<DatasetDescription> make_dataset(const Run& run) {
 Result<> bind_training(Run& run, const std::string& identity) {
   engines::BrushTrainingCheckpoint& training = run.state.brush_training;
   if (training.dataset_identity == identity) return {};
-  const ReshootRecipe* recipe = reshoot_recipe(run.state);
-  if (training.dataset_identity && recipe && recipe->warm_parameters)
-    return fail("Saved training recipe is incompatible with the regenerated training dataset");
   // A model of the other dataset must not be taken for one that only missed its publication.
   TRY(platform::remove_tree(training_folder(run.paths, run.state)));
   training = {.execution_options = training.execution_options, .dataset_identity = identity};

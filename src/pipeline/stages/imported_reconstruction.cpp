@@ -1,3 +1,5 @@
+#include <set>
+
 #include "media/working_files.h"
 #include "pipeline/stages/stages.h"
 #include "platform/files.h"
@@ -10,6 +12,30 @@ namespace {
 
 using reconstruction::ColmapInput;
 using reconstruction::ValidatedColmapInput;
+
+// What the training needs to know of the model's 360° pictures, to cut them into flat ones.
+Result<std::vector<media::PanoramaFrameRecord>> describe_panoramas(
+    const Run& run, const reconstruction::ColmapSparseModel& model,
+    const SourceCheckpoint& pictures) {
+  std::set<std::string_view> panoramas;
+  for (const reconstruction::ColmapImage& image : model.images) {
+    const auto& camera = *std::ranges::find(model.cameras, image.camera_id,
+                                            &reconstruction::ColmapCameraRecord::camera_id);
+    if (camera.is_equirectangular()) panoramas.insert(image.name);
+  }
+  std::vector<media::PanoramaFrameRecord> records;
+  for (size_t i = 0; i < pictures.names.size(); ++i) {
+    const std::string& name = pictures.names[i];
+    if (!panoramas.contains(name)) continue;
+    const std::string digest = TRY(run.digests.of(pictures.originals[i], run.cancel()));
+    records.push_back({.prepared_name = name,
+                       .batch_id = pictures.id,
+                       .source_name = name,
+                       .source_sha256 = digest,
+                       .source_index = i});
+  }
+  return records;
+}
 
 // The model's pictures as the only capture of the run.
 Result<SourceCheckpoint> place_pictures(const Run& run, const ColmapInput& input,
@@ -48,9 +74,11 @@ Result<> take_imported_reconstruction(Run& run) {
   const ColmapInput& input = request->input;
   const ValidatedColmapInput found =
       TRY(reconstruction::validate_reusable_colmap_input(input, run.cancel()));
+  const auto model = TRY(reconstruction::load_validated_sparse_model(input.model));
   inputs.sources = {TRY(place_pictures(run, input, found))};
-  TRY(reconstruction::write_colmap_model_binary(
-      TRY(reconstruction::load_validated_sparse_model(input.model)), run.authoritative_model()));
+  inputs.sources.front().panorama_records =
+      TRY(describe_panoramas(run, model, inputs.sources.front()));
+  TRY(reconstruction::write_colmap_model_binary(model, run.authoritative_model()));
   // With its database others can be added to the project later.
   if (found.database_fits) TRY(media::copy_file(*input.database, run.database(), run.cancel()));
   inputs.reshoot_eligible = found.database_fits;

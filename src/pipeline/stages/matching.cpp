@@ -18,8 +18,6 @@ namespace {
 using Names = std::vector<std::string>;
 
 using presets::kMostPairsBetweenCaptures;
-// With so many that follow it a frame of a video is compared.
-constexpr size_t kNeighbours = 10;
 // Up to so many pictures are all compared with each other when a finished project is built anew.
 constexpr size_t kMostExhaustive = 200;
 
@@ -146,7 +144,7 @@ class SourceMatching {
   }
 
   Result<> add_pairs_within(const Names& names, bool sequential, PairList& pairs) {
-    size_t reach = sequential ? kNeighbours : names.size();
+    size_t reach = sequential ? reconstruction::kFollowingFrames : names.size();
     if (expanded_)
       reach = std::max(reach, kMostPairsBetweenCaptures / std::max<size_t>(names.size(), 1));
     for (size_t i = 0; i < names.size(); ++i) {

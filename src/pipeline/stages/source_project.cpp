@@ -74,6 +74,7 @@ Result<> place_pictures(const Run& run, const FrozenSource& source, bool trusted
 
 Result<> take_source_project(Run& run) {
   if (!run.state.reshoot) return {};
+  TRY(check_recipe(*run.state.reshoot->recipe));
   const FrozenSource source = TRY(check_reusable_results(run));
   TRY(record_snapshot(run, source));
   const auto restored =

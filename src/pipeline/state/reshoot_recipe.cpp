@@ -33,4 +33,12 @@ JSON_RECORD(ReshootRecipe, required("version", &ReshootRecipe::version),
             nullable("storedInputIdentity", &ReshootRecipe::stored_input_identity),
             defaulted("panoramaFrames", &ReshootRecipe::panorama_frames));
 
+Result<> check_recipe(const ReshootRecipe& recipe) {
+  const auto& camera = recipe.camera_assignment;
+  if (recipe.version != 2 || recipe.normal_parameters_version.value_or(1) != 1 ||
+      (camera && camera->version != 1))
+    return fail("Unsupported reshoot recipe");
+  return {};
+}
+
 }  // namespace torvane::pipeline

@@ -88,7 +88,7 @@ Result<> run_colmap_sequential_matcher(const Matching& matching, bool loop_detec
   std::optional<Path> tree;
   if (loop_detection) tree = TRY(find_vocabulary_tree(step, run));
   std::vector<std::string> arguments = TRY(matcher_args("sequential_matcher", matching, step, run));
-  add_option(arguments, "--SequentialMatching.overlap", 10);
+  add_option(arguments, "--SequentialMatching.overlap", kFollowingFrames);
   add_option(arguments, "--SequentialMatching.loop_detection", tree.has_value());
   if (tree) {
     add_option(arguments, "--SequentialMatching.loop_detection_period", 10);

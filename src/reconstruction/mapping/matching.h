@@ -15,6 +15,9 @@ struct Matching {
 Result<> run_colmap_exhaustive_matcher(const Matching& matching, const engines::EngineStep& step,
                                        process::RunContext& run);
 
+// A video's frame is compared with so many of those that follow it.
+inline constexpr size_t kFollowingFrames = 10;
+
 // Every picture with those that follow it. Loop detection also finds the places to which a long
 // walk comes back; it is left out, with a warning, where the engine lacks its vocabulary tree.
 Result<> run_colmap_sequential_matcher(const Matching& matching, bool loop_detection,

@@ -3,6 +3,8 @@
 #include "json/json.h"
 #include "media/accepted_files.h"
 #include "media/photos/panorama_images.h"
+#include "media/video/frame_times.h"
+#include "media/video/panorama_video.h"
 #include "media/working_images.h"
 #include "platform/files.h"
 
@@ -11,10 +13,16 @@ namespace {
 
 using Candidates = std::vector<SparseModelCandidate>;
 
-// Of a panorama video no more is known than the order of its frames.
 Result<std::vector<media::PanoramaFrameRecord>> describe_panoramas(
-    const media::PanoramaCheckpoint& sizes, const SourceCheckpoint& source) {
+    const media::PanoramaCheckpoint& sizes, const Path& frame_times,
+    const SourceCheckpoint& source) {
   if (sizes.image_sources) return media::panorama_image_records(sizes, source.id, source.names);
+  const Path video = source.originals.empty() ? Path() : source.originals.front();
+  if (source.frames)
+    if (auto known = media::panorama_frame_records(
+            sizes, source.id, video, source.frames->selected_frames, frame_times, source.names))
+      return known;
+  // Then no more is known than their order.
   std::vector<media::PanoramaFrameRecord> records;
   for (const std::string& name : source.names)
     records.push_back({.prepared_name = name,
@@ -106,7 +114,8 @@ Result<InputCheckpoint> describe_older_inputs(const project::ProjectPaths& paths
   source.frames = state.frames;
   if (state.panorama) {
     source.projection = VideoProjection::kEquirectangular;
-    source.panorama_records = TRY(describe_panoramas(*state.panorama, source));
+    source.panorama_records =
+        TRY(describe_panoramas(*state.panorama, paths.work_dir / media::kFrameTimesFile, source));
   } else if (state.input_type == ProjectInputType::kImages) {
     source.ordinary_image_preparation_version = version;
   }
