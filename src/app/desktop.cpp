@@ -95,7 +95,9 @@ void choose(GtkWindow* parent, const PathQuestion& question, std::function<void(
   GtkFileChooser* chooser = GTK_FILE_CHOOSER(dialog);
   gtk_file_chooser_set_select_multiple(chooser, question.kind == PathKind::kFiles);
   gtk_file_chooser_set_do_overwrite_confirmation(chooser, TRUE);
-  gtk_file_chooser_set_current_folder(chooser, last_folder(question.kind).c_str());
+  const bool is_told = question.begins_in && platform::is_folder(*question.begins_in);
+  const Path& folder = is_told ? *question.begins_in : last_folder(question.kind);
+  gtk_file_chooser_set_current_folder(chooser, folder.c_str());
   if (question.suggested_name)
     gtk_file_chooser_set_current_name(chooser, question.suggested_name->c_str());
   add_types(chooser, question);

@@ -40,6 +40,9 @@ Result<media::ImageSequence> read_image_folder(const Path& folder, const Console
                     .about(folder)
                     .with_io_context("path=" + shown(folder))
                     .with_advice(media::advice_for_folder(folder)));
+  if (!images->left_out.empty())
+    console.run.report(
+        {.message = media::broken_copies_warning(images->left_out), .warning = true});
   if (const auto others = media::captures_beside_pictures(folder); !others.empty())
     console.run.report({.message = media::unused_captures_warning(others), .warning = true});
   if (const auto others = media::pictures_of_other_formats(folder); !others.empty())
@@ -55,15 +58,16 @@ Result<engines::VideoInfo> read_video(const Path& video, const Console& console)
 }
 
 // For commands that take one video or one folder.
-Result<> check_no_picture(const Path& input) {
-  if (!media::is_supported_image_file(input) || !platform::is_file(input)) return {};
+Result<> check_no_other_file(const Path& input) {
+  if (media::is_supported_video_file(input) || !platform::is_file(input)) return {};
+  if (!media::is_supported_image_file(input)) return fail(Error::unsupported_path(input));
   const Path folder = TRY(platform::absolute_path(input)).parent_path();
   return fail(
       Error::unsupported_path(input).with_advice("图片请以整个文件夹给出：" + shown(folder)));
 }
 
 Result<std::string> run_command(const Probe& probe, const Console& console) {
-  TRY(check_no_picture(probe.input));
+  TRY(check_no_other_file(probe.input));
   if (platform::is_folder(probe.input))
     return json::pretty_text(TRY(read_image_folder(probe.input, console)).info);
   const auto video = engines::probe_video_info(console.engines, probe.input, console.run);
@@ -73,7 +77,7 @@ Result<std::string> run_command(const Probe& probe, const Console& console) {
 
 Result<std::string> run_command(const Plan& plan, const Console& console) {
   const presets::GenerationPolicy policy = TRY(policy_from_args(plan.policy));
-  TRY(check_no_picture(plan.input));
+  TRY(check_no_other_file(plan.input));
   if (platform::is_folder(plan.input)) {
     const auto images = TRY(read_image_folder(plan.input, console));
     return json::pretty_text(media::plan_image_set(images.info.image_count));
@@ -129,7 +133,7 @@ Result<std::string> extract_video(const Extract& extract, const presets::Generat
 
 Result<std::string> run_command(const Extract& extract, const Console& console) {
   const presets::GenerationPolicy policy = TRY(policy_from_args(extract.policy));
-  TRY(check_no_picture(extract.input));
+  TRY(check_no_other_file(extract.input));
   auto extracted = platform::is_folder(extract.input) ? extract_images(extract, console)
                                                       : extract_video(extract, policy, console);
   if (extracted) return extracted;

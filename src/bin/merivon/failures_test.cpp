@@ -94,6 +94,8 @@ TEST_F(Failures, SayWhatWhichFileAndWhatNext) {
        "pictures.",
        "这里不能使用这个文件：@/notes.txt\n请选择 MP4 或 MOV 视频，或包含 JPG 或 PNG "
        "图片的文件夹。"},
+      {"probe notes.txt", "This file can't be used here: notes.txt\nChoose MP4 or MOV videos",
+       "这里不能使用这个文件：notes.txt\n请选择 MP4 或 MOV 视频"},
       {"extract private.mp4 frames",
        "You have no permission for this file or folder: private.mp4\nChange the permissions",
        "没有读写这个文件或文件夹的权限：private.mp4\n请在文件管理器中更改权限"},

@@ -14,6 +14,7 @@
 #include "platform/files.h"
 #include "project/default_gpu.h"
 #include "project/folders.h"
+#include "project/projects_root.h"
 #include "reconstruction/colmap/registration.h"
 #include "tasks/generation_work.h"
 #include "tasks/records/task_order.h"
@@ -47,13 +48,13 @@ Result<std::string> inspection(Captures captures, const Gpu& gpu) {
 }
 
 template <class T>
-Result<T> for_console(ServiceResult<T> result, const Console& console) {
+Result<T> for_console(ServiceResult<T> result, const Path& projects_root, const Console& console) {
   if (result) return *std::move(result);
   if (console.run.cancel.cancelled()) return fail(Error::cancelled());
   Error error = Error::message(result.error().text());
   if (const auto& cause = result.error().cause) {
     error = error.about(cause->file()).with_context(cause->context());
-    if (cause->io_kind() && !cause->is_not_found())
+    if (cause->io_kind() && !cause->is_not_found() && is_inside(cause->file(), projects_root))
       error = error.with_advice("--projects-root 可以为项目指定另一个文件夹。");
   }
   if (result.error().code != "TASK_BUSY") return fail(error);
@@ -73,6 +74,8 @@ Result<tasks::TaskRequest> task_request(const Generate& request, const Captures&
                                                    .gpu = gpu}));
   Path projects_root =
       TRY(platform::absolute_path(request.projects_root.value_or(settings.projects_root)));
+  TRY(request.projects_root ? project::ensure_writable_projects_root(projects_root)
+                            : project::prepare_projects_root(projects_root));
   return tasks::TaskRequest{.source = "cli",
                             .input_path = pipeline::primary_input_path(inputs),
                             .projects_root = std::move(projects_root),
@@ -90,13 +93,15 @@ Result<TaskRecord> run_task(const tasks::TaskRequest& request, const std::string
   setup.records_name = "CLI task records";
   tasks::TaskService tasks(std::move(setup));
   const tasks::Caller caller{.cancel = console.run.cancel, .progress = console.run.progress};
-  const Uuid id =
-      TRY_CONTEXT(for_console(tasks.create_and_start(request, caller), console), place).task_id;
+  const Uuid id = TRY_CONTEXT(for_console(tasks.create_and_start(request, caller),
+                                          request.projects_root, console),
+                              place)
+                      .task_id;
 
   console.progress.say(time);
   GenerationView view(console.progress);
   for (;;) {
-    TaskRecord task = TRY(for_console(tasks.find(id), console));
+    TaskRecord task = TRY(for_console(tasks.find(id), request.projects_root, console));
     view.show(task);
     if (!tasks::is_active(task.status) && !tasks.is_running()) return task;
     // The service ends the run and its engines when it goes. The project may be new since.

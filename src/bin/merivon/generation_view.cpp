@@ -66,7 +66,8 @@ void GenerationView::tell(const PipelineEvent& event) {
     stage[0] = static_cast<char>(std::toupper(stage[0]));
     return line_.say(fmt::format("{:6.2f}% {}: {}", event.progress, stage, event.message));
   }
-  if (event.stage != stage_) enter(event.stage, event.elapsed_ms);
+  // Later stages come back to earlier ones, for more pictures for example.
+  if (event.stage > stage_) enter(event.stage, event.elapsed_ms);
   if (event.level != activity::EventLevel::kInfo) line_.warn(event.message);
 }
 

@@ -22,6 +22,7 @@ struct PathQuestion {
   PathKind kind = PathKind::kFiles;
   std::optional<std::string> title;
   std::optional<std::string> suggested_name;  // kNewFile
+  std::optional<Path> begins_in;              // else where the user was last
   std::vector<FileType> types;
   static const json::Type& json();
 };

@@ -9,6 +9,7 @@ JSON_RECORD(FileType, required("name", &FileType::name),
 JSON_RECORD(PathQuestion, required("kind", &PathQuestion::kind),
             optional("title", &PathQuestion::title),
             optional("suggestedName", &PathQuestion::suggested_name),
+            optional("beginsIn", &PathQuestion::begins_in),
             defaulted("types", &PathQuestion::types));
 JSON_RECORD(RevealFile, required("path", &RevealFile::path));
 

@@ -115,7 +115,13 @@ Result<ImageSequence> analyze_image_folder(const Path& folder, SequenceSizes siz
   const std::string identity = TRY(compute_image_folder_identity(folder));
   // The user may have chosen a link to it.
   const std::vector<Path> images = TRY(read_dir_sorted(TRY(platform::real_path(folder))));
-  ImageSequence sequence = TRY(inspect_image_sequence(images, sizes, cancel));
+  auto inspected = inspect_image_sequence(images, sizes, cancel);
+  if (!inspected && !inspected.error().is_cancelled()) {
+    const UsableImages usable = TRY(leave_out_broken_copies(images, cancel));
+    if (!usable.left_out.empty()) inspected = inspect_image_sequence(usable.images, sizes, cancel);
+    if (inspected) inspected->left_out = usable.left_out;
+  }
+  ImageSequence sequence = TRY(std::move(inspected));
   if (TRY(compute_image_folder_identity(folder)) != identity) return fail(material_changed_error());
   sequence.projection.source_identity = identity;
   return sequence;

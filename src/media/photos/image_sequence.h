@@ -11,6 +11,7 @@ struct ImageSequence {
   std::vector<ImageProjectionInfo> images;  // in the order in which they are numbered
   ImageSequenceInfo info;
   ProjectionDetection projection;
+  std::vector<Path> left_out;  // of a folder: copies that were broken off
 };
 
 enum class SequenceSizes {
@@ -39,8 +40,9 @@ Result<ImageSequence> inspect_image_sequence(const std::vector<Path>& images, Se
                                              const CancelToken& cancel = {},
                                              const HeaderProgress& progress = {});
 
-// The same for the pictures directly in a folder, with the folder's identity as that of the
-// projection. Fails with material_changed_error() when the folder changes meanwhile.
+// The same for the pictures directly in a folder, without broken copies among many, and with the
+// folder's identity as that of the projection. Fails with material_changed_error() when the folder
+// changes meanwhile.
 Result<ImageSequence> analyze_image_folder(const Path& folder, SequenceSizes sizes,
                                            const CancelToken& cancel = {});
 

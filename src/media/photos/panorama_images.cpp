@@ -90,7 +90,7 @@ Result<PanoramaCheckpoint> plan_panorama_images(const ImageSequence& photos, Qua
                                                 const CancelToken& cancel,
                                                 const platform::FileDigests& digests) {
   if (!photos.projection.supported_erp) return unsupported();
-  const auto& [images, info, projection] = photos;
+  const auto& [images, info, projection, left_out] = photos;
   PanoramaCheckpoint plan = plan_panorama_sizes(info.width, tier);
   TRY(check_panorama_size({.width = info.width, .height = info.height}));
   TRY(check_panorama_plan(plan, images.size()));
