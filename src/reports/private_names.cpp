@@ -8,6 +8,7 @@
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/state/run_documents.h"
 #include "platform/user_folders.h"
+#include "tasks/requests/generation_choices.h"
 
 namespace torvane::reports {
 namespace {
@@ -19,11 +20,9 @@ std::vector<Path> captured_files(const tasks::TaskRecord& task) {
   const auto add = [&](const std::vector<Path>& more) {
     files.insert(files.end(), more.begin(), more.end());
   };
-  const json::Value* saved =
-      task.request_parameters ? task.request_parameters->find("inputs") : nullptr;
-  const auto inputs = saved ? json::from_value<pipeline::GenerationInputs>(*saved)
-                            : pipeline::single_input(task.input_path);
-  const auto* materials = inputs ? std::get_if<pipeline::MaterialInputs>(&inputs->value) : nullptr;
+  const auto choices = tasks::choices_of(task);
+  const auto* materials =
+      choices ? std::get_if<pipeline::MaterialInputs>(&choices->inputs->value) : nullptr;
   if (materials) {
     for (const pipeline::MaterialInput& material : materials->items) {
       add(pipeline::given_paths(material.source));

@@ -3,54 +3,30 @@
 #include "engines/graphics_cards/gpu_selection.h"
 #include "pipeline/dispatch.h"
 #include "pipeline/estimates/unfinished_run_estimate.h"
-#include "pipeline/inputs/input_paths.h"
 #include "pipeline/request.h"
 #include "pipeline/state/run_documents.h"
 #include "platform/files.h"
 #include "project/folders.h"
+#include "tasks/requests/generation_choices.h"
 
 namespace torvane::tasks {
 namespace {
 
-using json::Value;
-
-template <class Enum>
-Enum choice(const Value& parameters, std::string_view name, Enum otherwise) {
-  const Value* member = parameters.find(name);
-  const auto value =
-      member && member->string() ? value_of<Enum>(*member->string()) : std::optional<Enum>();
-  return value.value_or(otherwise);
-}
-
-Result<pipeline::GenerationInputs> requested_inputs(const TaskRecord& task) {
-  const Value parameters = task.request_parameters.value_or(json::Object());
-  if (const Value* saved = parameters.find("inputs"); saved && !saved->is_null())
-    return json::from_value<pipeline::GenerationInputs>(*saved);
-  pipeline::GenerationInputs inputs = pipeline::single_input(task.input_path);
-  auto& material = std::get<pipeline::MaterialInputs>(inputs.value).items[0];
-  material.projection = choice(parameters, "videoProjection", VideoProjection::kAuto);
-  material.image_matching_strategy =
-      choice(parameters, "imageMatchingStrategy", ImageMatchingStrategy::kExhaustive);
-  return inputs;
-}
-
 // Tasks that add to a finished project without saying how are older than this program.
-Result<std::optional<pipeline::ReshootRequest>> requested_reshoot(const TaskRecord& task) {
+Result<std::optional<pipeline::ReshootRequest>> requested_reshoot(const TaskRecord& task,
+                                                                  GenerationChoices& choices) {
   if (task.task_kind != "reshoot") return std::nullopt;
-  const Value parameters = task.request_parameters.value_or(json::Object());
-  const Value* options = parameters.find("reshootOptions");
-  if (!task.source_project_id || !options) return pipeline::incomplete_history_error();
-  auto agreed = TRY(json::from_value<pipeline::ReshootOptions>(*options));
-  return pipeline::ReshootRequest{*task.source_project_id, std::move(agreed)};
+  if (!task.source_project_id || !choices.reshoot) return pipeline::incomplete_history_error();
+  return pipeline::ReshootRequest{*task.source_project_id, *std::move(choices.reshoot)};
 }
 
 Result<pipeline::GenerationRequest> generation_request(const RunOrder& order,
                                                        const engines::EnginePaths& engines) {
   const TaskRecord& task = order.task;
-  auto inputs = TRY(requested_inputs(task));
-  auto reshoot = TRY(requested_reshoot(task));
+  GenerationChoices choices = TRY(choices_of(task));
+  auto reshoot = TRY(requested_reshoot(task, choices));
   return pipeline::GenerationRequest{
-      .inputs = std::move(inputs),
+      .inputs = *std::move(choices.inputs),
       .quality = task.quality,
       .policy = task.generation_policy.value_or(presets::GenerationPolicy()),
       .planner_enabled = task.planner_enabled,
@@ -80,8 +56,8 @@ Result<double> estimate_time(const TaskRecord& task, const engines::EnginePaths&
       project::build_project_paths(*task.project_id, *task.project_path)));
   const auto cards = TRY(engines::detect_gpu_adapters(engines, false, run.cancel));
   const auto* card = engines::find_selected_gpu(state.gpu_selection, cards);
-  const auto left = TRY(
-      pipeline::estimate_unfinished_run(engines, state, card ? *card : cards.devices.front(), run));
+  const auto left = TRY(pipeline::estimate_unfinished_run(
+      engines, state, task.input_path, card ? *card : cards.devices.front(), run));
   return static_cast<double>(left.estimated_ms) / 1000;
 }
 
@@ -98,6 +74,7 @@ Result<TaskServiceSetup> generation_setup(const Path& folder, const engines::Eng
         return pipeline::dispatch_generation_run(
             {.paths = paths,
              .engines = engines,
+             .run_id = order.task.run_id,
              .configuration_inferred = order.task.configuration_inferred,
              .can_be_continued = order.task.source != "cli"},
             run);

@@ -7,6 +7,7 @@
 #include "pipeline/inputs/request_validation.h"
 #include "platform/random.h"
 #include "presets/current_config.h"
+#include "tasks/requests/generation_choices.h"
 #include "tasks/task_service.h"
 
 namespace torvane::tasks {
@@ -18,17 +19,10 @@ using pipeline::GenerationInputs;
 constexpr uint32_t kImagePreparationVersion = 1;
 constexpr uint32_t kBundleAdjustmentVersion = 1;
 
-template <class T>
-ServiceResult<std::optional<T>> read_member(const Value& parameters, std::string_view name) {
-  const Value* member = parameters.find(name);
-  if (!member || member->is_null()) return std::nullopt;
-  return TRY(json::from_value<T>(*member));
-}
-
 // In the form in which requests are compared.
 ServiceResult<Value> normal_parameters(const RequestParameters& request) {
   Value parameters = TRY(normalize_request_generation_policy(request));
-  if (auto inputs = TRY(read_member<GenerationInputs>(parameters, "inputs"))) {
+  if (auto inputs = TRY(read_choices(parameters)).inputs) {
     TRY(pipeline::make_input_paths_absolute(*inputs));
     parameters.set("inputs", TRY(json::to_value(*inputs)));
   }
@@ -61,12 +55,12 @@ GenerationInputs single_folder(const Path& path) {
 }
 
 // Of a request to add captures to a finished project.
-ServiceResult<std::optional<pipeline::ReshootRequest>> requested_reshoot(const Value& parameters) {
-  const auto project = TRY(read_member<Uuid>(parameters, "source_project_id"));
-  if (!project) return std::nullopt;
-  auto options = TRY(read_member<pipeline::ReshootOptions>(parameters, "reshootOptions"));
-  if (!options) return std::unexpected(pipeline::unanswered(FailureName::kModelCondition).error());
-  return pipeline::ReshootRequest{*project, *std::move(options)};
+ServiceResult<std::optional<pipeline::ReshootRequest>> requested_reshoot(
+    const GenerationChoices& choices) {
+  if (!choices.source_project) return std::nullopt;
+  if (!choices.reshoot)
+    return std::unexpected(pipeline::unanswered(FailureName::kModelCondition).error());
+  return pipeline::ReshootRequest{*choices.source_project, *choices.reshoot};
 }
 
 ServiceResult<TaskRecord> new_task(const TaskRequest& request, const Value& normal,
@@ -81,8 +75,9 @@ ServiceResult<TaskRecord> new_task(const TaskRequest& request, const Value& norm
     return fail("INVALID_PATH",
                 with_cause(input_path.error(), Error::message("本地输入不存在或不可访问"))
                     .about(request.input_path));
-  const auto reshoot = TRY(requested_reshoot(*parameters));
-  auto inputs = TRY(read_member<GenerationInputs>(*parameters, "inputs"));
+  const GenerationChoices choices = TRY(read_choices(parameters));
+  const auto reshoot = TRY(requested_reshoot(choices));
+  auto inputs = choices.inputs;
   TRY(caller.check(inputs.value_or(pipeline::single_input(*input_path))));
   if (inputs) {
     TRY(pipeline::find_colmap_model_in_inputs(*inputs));
@@ -90,20 +85,15 @@ ServiceResult<TaskRecord> new_task(const TaskRequest& request, const Value& norm
     return std::unexpected(Error::of(Error::Kind::kColmapDisabled));
   }
   const auto type = inputs ? input_type(*inputs) : TRY(check_input_path(*input_path));
-  const auto policy = TRY(read_member<presets::GenerationPolicy>(*parameters, "generationPolicy"));
   if (!inputs && type == ProjectInputType::kImages) inputs = single_folder(*input_path);
   if (inputs)
-    TRY(setup.check_inputs(
-        *inputs,
-        {.policy = policy.value_or(presets::GenerationPolicy()), .quality = request.quality},
-        look));
+    TRY(setup.check_inputs(*inputs, {.policy = choices.policy, .quality = request.quality}, look));
   if (reshoot)
     TRY(setup.check_reshoot(*reshoot, inputs.value_or(pipeline::single_input(*input_path)), look));
   if (!request.projects_root.is_absolute()) return fail("INVALID_PATH", "项目根目录必须为绝对路径");
   const auto projects_root = platform::absolute_path(request.projects_root);
 
   const auto source_project_id = reshoot ? std::optional(reshoot->source_project_id) : std::nullopt;
-  const auto gpu = TRY(read_member<process::GpuSelection>(*parameters, "gpuSelection"));
   const Time created = now();
   return TaskRecord{.ordinary_image_preparation_version = kImagePreparationVersion,
                     .camera_grouping_policy_version = pipeline::kCameraGroupingPolicy,
@@ -117,8 +107,8 @@ ServiceResult<TaskRecord> new_task(const TaskRequest& request, const Value& norm
                     .task_kind = reshoot ? "reshoot" : "generation",
                     .source_project_id = source_project_id,
                     .planner_enabled = request.planner_enabled,
-                    .generation_policy = policy,
-                    .gpu_selection = gpu,
+                    .generation_policy = choices.policy,
+                    .gpu_selection = choices.gpu,
                     .projects_root = projects_root.value_or(request.projects_root),
                     .configuration = presets::current_pipeline_config()->document,
                     .created_at = created,

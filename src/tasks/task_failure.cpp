@@ -10,6 +10,7 @@
 #include "pipeline/recovery/preparation_log.h"
 #include "platform/files.h"
 #include "platform/random.h"
+#include "tasks/requests/generation_choices.h"
 
 namespace torvane::tasks {
 namespace {
@@ -41,11 +42,9 @@ bool lacks_space(const Error& error, const TaskRecord& task) {
 Path users_file(const Path& file, const TaskRecord& task) {
   if (!task.project_path || !is_inside(file, *task.project_path)) return file;
   const auto working = platform::link_status(file);
-  const json::Value* saved =
-      task.request_parameters ? task.request_parameters->find("inputs") : nullptr;
-  if (!working || !saved) return *task.project_path;
-  const auto inputs = json::from_value<pipeline::GenerationInputs>(*saved);
-  const auto* materials = inputs ? std::get_if<pipeline::MaterialInputs>(&inputs->value) : nullptr;
+  const auto choices = choices_of(task);
+  if (!working || !choices) return *task.project_path;
+  const auto* materials = std::get_if<pipeline::MaterialInputs>(&choices->inputs->value);
   if (!materials) return *task.project_path;
   for (const pipeline::MaterialInput& material : materials->items)
     for (const Path& own :

@@ -10,10 +10,12 @@
 #include "platform/random.h"
 #include "presets/current_config.h"
 #include "project/catalog.h"
+#include "project/projects_root.h"
 #include "tasks/actual_configuration.h"
 #include "tasks/generation_lock.h"
 #include "tasks/projects/project_end.h"
 #include "tasks/records/task_order.h"
+#include "tasks/requests/generation_choices.h"
 #include "tasks/requests/intended_project.h"
 #include "tasks/requests/seen_capture.h"
 #include "tasks/task_failure.h"
@@ -84,13 +86,24 @@ ServiceResult<> continue_in_project(TaskRecord& task) {
   return check_saved_versions(task);
 }
 
-ServiceResult<> check_single_source(const TaskRecord& task, const Value& parameters) {
-  const Value* saved = parameters.find("videoSourceIdentity");
+const Value* find_parameter(const TaskRecord& task, std::string_view name) {
+  return task.request_parameters ? task.request_parameters->find(name) : nullptr;
+}
+
+// Older requests name only a path, which the run itself looks at.
+bool names_captures(const TaskRecord& task) {
+  const Value* inputs = find_parameter(task, "inputs");
+  return inputs && !inputs->is_null();
+}
+
+ServiceResult<> check_single_source(const TaskRecord& task) {
+  const Value* saved = find_parameter(task, "videoSourceIdentity");
   if (!saved || !saved->string()) return {};
   return check_seen_capture(task.input_path, *saved->string());
 }
 
 ServiceResult<> take_creation_intent(TaskRecord& task, const Uuid& run_id) {
+  TRY(project::prepare_projects_root(task.projects_root));
   auto intent = TRY(build_creation_intent(task, run_id));
   if (!task.creation_intent) {
     task.creation_intent = std::move(intent);
@@ -270,30 +283,21 @@ ServiceResult<> TaskService::prepare_first_run(TaskRecord& task, const Caller& c
     task.planner_enabled = true;
     task.configuration = presets::current_pipeline_config()->document;
     task.request_parameters = TRY(normalize_request_generation_policy(task.request_parameters));
-    task.generation_policy = TRY(json::from_value<presets::GenerationPolicy>(
-        *task.request_parameters->find("generationPolicy")));
+    task.generation_policy = TRY(read_choices(task.request_parameters)).policy;
   }
   process::RunContext look = caller.context();
-  const Value parameters = task.request_parameters.value_or(json::Object());
-  const Value* saved = parameters.find("inputs");
-  if (!saved || saved->is_null()) {
-    TRY(caller.check(pipeline::single_input(task.input_path)));
-    return check_single_source(task, parameters);
-  }
-  const auto inputs = TRY(json::from_value<pipeline::GenerationInputs>(*saved));
-  TRY(caller.check(inputs));
+  const GenerationChoices choices = TRY(choices_of(task));
+  TRY(caller.check(*choices.inputs));
+  if (!names_captures(task)) return check_single_source(task);
   // An agent is told at once; others hear it from the run, which looks again.
-  const Value* options = parameters.find("reshootOptions");
-  if (task.source == "mcp" && task.source_project_id && options && options->object()) {
-    auto agreed = TRY(json::from_value<pipeline::ReshootOptions>(*options));
-    TRY(setup_.check_reshoot({*task.source_project_id, std::move(agreed)}, inputs, look));
-  }
-  TRY(setup_.check_inputs(inputs,
+  if (task.source == "mcp" && task.source_project_id && choices.reshoot)
+    TRY(setup_.check_reshoot({*task.source_project_id, *choices.reshoot}, *choices.inputs, look));
+  TRY(setup_.check_inputs(*choices.inputs,
                           {.policy = *task.generation_policy,
                            .camera_grouping_policy = task.camera_grouping_policy_version,
                            .quality = task.quality},
                           look));
-  return check_single_source(task, parameters);
+  return check_single_source(task);
 }
 
 Result<> TaskService::bind_project(Run& run, const project::ProjectMetadata& project) {

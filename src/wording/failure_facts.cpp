@@ -67,31 +67,12 @@ bool take_introduction(FailureFacts& facts, bool of_photos) {
   return false;
 }
 
-// Without the introduction that people don't need.
-std::string own_words(const Error& error, const std::vector<std::string_view>& names) {
-  const bool speaks_for_itself =
-      error.kind() == Error::Kind::kProcessFailed || error.kind() == Error::Kind::kIo ||
-      (error.kind() == Error::Kind::kInvalidVideo && is_of_photos(names));
-  const std::string text = speaks_for_itself ? error.detail() : error.root().text();
-  return text.substr(0, text.find('\n'));
-}
-
 }  // namespace
 
 FailureFacts facts_of(const Error& error) {
-  const std::vector<std::string_view> names = names_of(error);
-  FailureFacts facts{.message = error.root().text(),
-                     .words = own_words(error, names),
-                     .known_by = {names.begin(), names.end()},
-                     .file = shown(error.file()),
-                     .advice = error.advice()};
-  if (!error.context().empty()) facts.message += '\n' + error.context();
-  for (const std::string_view key : {"path", "output"})
-    if (facts.file.empty()) facts.file = error.context_value(key).value_or("");
-  facts.known_by.insert(ServiceError(error).code);
-  while (take_code(facts)) {
-  }
-  learn_from_engines(facts);
+  FailureFacts facts =
+      read_facts({.code = ServiceError(error).code, .message = text_with_facts(error)});
+  if (!error.file().empty()) facts.file = shown(error.file());
   return facts;
 }
 

@@ -6,6 +6,7 @@
 #include "pipeline/state/reshoot_recipe.h"
 #include "presets/generation_policy.h"
 #include "process/hardware.h"
+#include "tasks/records/task_record.h"
 
 namespace torvane::tasks {
 
@@ -21,5 +22,9 @@ struct GenerationChoices {
 
 // As a task keeps them: the parameters of its request.
 Result<json::Value> request_parameters(const GenerationChoices& choices);
+// What they say, whatever else they hold. Without inputs they name only a path.
+Result<GenerationChoices> read_choices(const std::optional<json::Value>& parameters);
+// What a task was asked for, always with its inputs.
+Result<GenerationChoices> choices_of(const TaskRecord& task);
 
 }  // namespace torvane::tasks
