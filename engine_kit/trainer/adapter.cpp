@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <fstream>
 #include <thread>
@@ -93,7 +94,7 @@ Adapter describe(const card::Card& card) {
           .vendor = card.properties.vendorID,
           .device = card.properties.deviceID,
           .memory = card.has_own_memory() ? card.memory : 0,
-          .is_slow = card.is_slow};
+          .slowness = card.slowness};
 }
 
 Adapter processor() {
@@ -116,6 +117,22 @@ std::string Adapter::info() const {
       name, vendor, device, kind, number, own, pci_bus_id, driver, driver_info, backend());
 }
 
+std::string Adapters::reason() const {
+  const auto card = std::ranges::find_if(all, [](const Adapter& a) { return a.card.has_value(); });
+  if (card == all.end()) return "there is no graphics card that can";
+  const Adapter& compared = wanted->card ? *wanted : *card;
+  if (compared.kind == "Cpu") return "it was asked for";
+  const std::string speed =
+      compared.slowness == 0 ? "is faster than the processor"
+      : std::isinf(compared.slowness)
+          ? "is busy, and was slower than the processor"
+          : fmt::format("takes {:.1f} times as long as the processor for a step",
+                        double(compared.slowness));
+  const bool is_best = (compared.slowness == 0) == wanted->card.has_value();
+  return fmt::format("{} {}{}", compared.name, speed,
+                     is_best ? "" : ", but this one was asked for");
+}
+
 Adapters find_adapters() {
   const auto wish = find_wish();
   const auto cards =
@@ -130,7 +147,7 @@ Adapters find_adapters() {
   adapters.all.push_back(processor());
   // By kind, and otherwise as the driver has them.
   std::ranges::stable_sort(adapters.all, {}, [](const Adapter& adapter) {
-    return std::tuple(adapter.is_slow, !adapter.card, adapter.kind != "DiscreteGpu",
+    return std::tuple(adapter.slowness > 0, !adapter.card, adapter.kind != "DiscreteGpu",
                       adapter.kind != "IntegratedGpu");
   });
 

@@ -15,8 +15,8 @@ struct Adapter {
   uint32_t number = 0;  // callers name it by kind and number, whatever else this machine has
   std::string pci_bus_id, driver, driver_info;
   uint32_t vendor = 0, device = 0;
-  uint64_t memory = 0;   // bytes of its own
-  bool is_slow = false;  // slower than the processor
+  uint64_t memory = 0;  // bytes of its own
+  float slowness = 0;   // see card::Card
 
   std::string backend() const { return card ? "Vulkan" : "Cpu"; }
   // As callers read it.
@@ -28,6 +28,9 @@ struct Adapters {
   // The one that the environment asks for, or the best where it asks for none.
   std::optional<Adapter> wanted;
   std::vector<std::string> refused;  // cards that can't be used and why, as callers read it
+
+  // Why the wanted one trains, where there is one.
+  std::string reason() const;
 };
 // Before this process has other threads.
 Adapters find_adapters();

@@ -61,15 +61,21 @@ Pixels side_by_side(const Picture& photo, const Image& rendered) {
   return pixels;
 }
 
-// How many of so many splats there is memory for. There are other programs too.
-uint64_t room_for_splats(uint64_t wanted, card::Device* device) {
+// How many of so many splats there is memory for, beside photos of so many pixels. There are other
+// programs too.
+uint64_t room_for_splats(uint64_t wanted, uint64_t pixels, card::Device* device) {
   constexpr uint64_t kOnProcessor = 1024;  // bytes for each, with its gradients, moments and pixels
   if (!device) return std::min(wanted, free_memory() / 2 / kOnProcessor);
   const card::Card& card = device->card();
   const uint64_t most =
       card.has_own_memory() ? card.memory / 8 * 7 : std::min(card.memory, free_memory() / 2);
-  return card::obtainable_memory(*device, std::min(wanted * card::kBytesPerSplat, most)) /
-         card::kBytesPerSplat;
+  const uint64_t for_photos = pixels * card::kBytesPerPixel;
+  const uint64_t needed = for_photos + card::SplatBlocks::room_for(wanted) * card::kBytesPerSplat;
+  const uint64_t memory = card::obtainable_memory(*device, std::min(needed, most));
+  if (memory >= needed) return wanted;
+  const uint64_t splats = (memory - std::min(memory, for_photos)) / card::kBytesPerSplat;
+  constexpr uint64_t kBlock = card::SplatBlocks::kBlock;
+  return splats < kBlock ? std::bit_floor(splats) : splats / kBlock * kBlock;
 }
 
 class Run {
@@ -77,9 +83,6 @@ class Run {
   // On this card, or without one on the processor.
   Run(Options options, std::unique_ptr<card::Device> device)
       : options_(std::move(options)), device_(std::move(device)) {
-    const uint64_t wanted = options_.max_splats;
-    options_.max_splats = room_for_splats(wanted, device_.get());
-    if (options_.max_splats < wanted) wanted_splats_ = wanted;
     options_.picture_memory = std::min(options_.picture_memory, free_memory() / 4);
   }
 
@@ -91,6 +94,7 @@ class Run {
     auto dataset = read_dataset(options_.dataset);
     if (!dataset) return fail("Failed to load dataset: " + dataset.error().detail());
     hold_out(*dataset);
+    limit_splats();
     auto photos = Photos::open(views_, options_.max_resolution, alpha(), options_.picture_memory,
                                options_.seed);
     if (!photos) return fail("Failed to load dataset: " + photos.error().detail());
@@ -120,6 +124,17 @@ class Run {
                         dataset.views.size() > 1;
       (test ? test_views_ : views_).push_back(dataset.views[i]);
     }
+  }
+
+  void limit_splats() {
+    uint64_t pixels = 0;
+    for (const View& view : views_) {
+      const Camera camera = training_camera(view, options_.max_resolution);
+      pixels = std::max(pixels, uint64_t(camera.width) * uint64_t(camera.height));
+    }
+    const uint64_t wanted = options_.max_splats;
+    options_.max_splats = room_for_splats(wanted, pixels, device_.get());
+    if (options_.max_splats < wanted) wanted_splats_ = wanted;
   }
 
   Result<StoredModel> first_model(const Dataset& dataset, const Photos& photos) {
@@ -243,6 +258,7 @@ int main(int argc, char** argv) {
   }
   const Adapter& adapter = *adapters.wanted;
   say("Created wgpu compute server on device {}", adapter.info());
+  say("Trains on {}: {}", adapter.name, adapters.reason());
   std::unique_ptr<card::Device> device;
   if (adapter.card) {
     auto opened = card::Device::open(*adapter.card);

@@ -11,6 +11,7 @@ namespace {
 
 constexpr int kCells = 32;      // along the longer side of a photo
 constexpr int kMostEdge = 127;  // pixels of a sketch
+constexpr size_t kSights = 9;   // of a cell
 constexpr size_t kFewest = 10;  // with fewer points in it a photo tells nothing about depths
 
 using Vector = std::array<float, 3>;
@@ -162,22 +163,25 @@ class Sketch {
 // doesn't show it.
 std::optional<float> compare(const std::vector<Sight>& sights, float depth, const Sketch& photo) {
   constexpr float kMost = 20.f / 255;
-  std::vector<Vector> differences;
+  std::array<Vector, kSights> differences;
+  size_t count = 0;
   Vector mean{};
   for (const Sight& sight : sights) {
     const auto color = photo.color_of(sight.at(depth));
-    if (!color && differences.empty()) return std::nullopt;
+    if (!color && count == 0) return std::nullopt;
     if (!color) continue;
-    Vector& difference = differences.emplace_back();
-    for (size_t c = 0; c < 3; ++c) mean[c] += difference[c] = sight.color[c] - (*color)[c];
+    for (size_t c = 0; c < 3; ++c) {
+      differences[count][c] = sight.color[c] - (*color)[c];
+      mean[c] += differences[count][c];
+    }
+    ++count;
   }
   // What all have in common may be the exposure, and counts half.
-  const auto count = float(differences.size());
   float total = 0;
-  for (const Vector& difference : differences) {
-    for (size_t c = 0; c < 3; ++c) total += std::abs(difference[c] - mean[c] / count / 2);
+  for (const Vector& difference : std::span(differences).first(count)) {
+    for (size_t c = 0; c < 3; ++c) total += std::abs(difference[c] - mean[c] / float(2 * count));
   }
-  return std::min(total / (3 * count * kMost), 1.f);
+  return std::min(total / (float(3 * count) * kMost), 1.f);
 }
 
 std::optional<Point> find_point(const std::vector<Sight>& sights, float depth_near,

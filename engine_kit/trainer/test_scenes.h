@@ -40,6 +40,16 @@ inline Model some_splats(size_t count, float size = 1) {
   return model;
 }
 
+// Faint and narrow ones in all directions; their length is a logarithm, as scales are.
+inline Model long_splats(size_t count, float length) {
+  Model model = some_splats(count, 0.1f);
+  for (size_t i = 0; i < count; ++i) {
+    model[i].scale[i % 3] += length;
+    model[i].opacity -= 3;
+  }
+  return model;
+}
+
 inline Picture photo_of(const Image& image) {
   Picture photo{image.width(), image.height(), {}};
   for (int c = 0; c < 3; ++c) {

@@ -98,11 +98,7 @@ TEST(Renderer, GradientIsTheSlopeOfThePicture) {
 TEST(Renderer, DrawsLongThinSplatsWhole) {
   constexpr int kWidth = 203, kHeight = 149;
   const Camera camera = camera_of(kWidth, kHeight);
-  Model model = some_splats(300, 0.1f);
-  for (size_t i = 0; i < model.size(); ++i) {
-    model[i].scale[i % 3] += 3 + float(i % 5);
-    model[i].opacity -= 3;
-  }
+  Model model = long_splats(300, 6);
   // Those that are no number, or whose size is none, are drawn by nobody.
   constexpr float kInfinity = std::numeric_limits<float>::infinity();
   model.push_back({.rotation = {1}, .scale = {60, 0, 0}, .sh = {1, 1, 1}});
@@ -638,6 +634,12 @@ TEST_F(BrokenCard, ThatIsSlowIsTheLastChoice) {
     breaks(fault);
     EXPECT_THAT(ask_program("DiscreteGpu(2)"), testing::ContainsRegex(", " + card + "]")) << fault;
   }
+  for (const auto& [fault, reason] :
+       {std::pair("slow", "takes [0-9.]+ times as long"), {"full", "is busy, and was slower"}}) {
+    breaks(fault);
+    EXPECT_THAT(ask_program("IntegratedGpu(0)"),
+                testing::ContainsRegex("Trains on .*: Test card "s + reason));
+  }
   // It was slow because others used it. Once it was fast, that is known.
   std::filesystem::remove(folder_ / "fault");
   for (int time : {1, 2}) {
@@ -654,10 +656,11 @@ TEST_F(BrokenCard, EndsATrainingAtOnceOrMakesASmallerModel) {
   EXPECT_EQ(whole.status, 0) << whole.text;
   EXPECT_THAT(whole.text, testing::Not(HasSubstr("limited")));
 
-  breaks("little 57");
-  const Output smaller = run(training);
+  // Enough for the photos, for 256 splats and not quite for twice as many.
+  breaks("little 800");
+  const Output smaller = run(training + " --total-train-iters 40 --max-splats 1000"s);
   EXPECT_EQ(smaller.status, 0) << smaller.text;
-  EXPECT_THAT(smaller.text, HasSubstr("\nModel limited by memory: 87 of 100 splats\n"));
+  EXPECT_THAT(smaller.text, HasSubstr("\nModel limited by memory: 256 of 1000 splats\n"));
 
   breaks("closed");
   const Output closed = run(training);

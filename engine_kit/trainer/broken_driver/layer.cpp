@@ -4,7 +4,7 @@
 //   crash, hang    when a program looks for cards
 //   closed         the card is there, but can't be opened
 //   full           the card's memory is full
-//   little N       it says that it has N kB
+//   little N       it has only N kB
 //   late           all work takes longer than anybody waits
 //   slow           the card's clock says that everything takes an hour
 //   memory N       the card's memory is full at the Nth piece of work
@@ -79,7 +79,11 @@ std::map<VkDeviceMemory, VkDeviceSize> allocated;
 
 VkResult allocate(VkDevice device, const VkMemoryAllocateInfo* info,
                   const VkAllocationCallbacks* callbacks, VkDeviceMemory* memory) {
-  if (read_fault().kind == "full") return VK_ERROR_OUT_OF_DEVICE_MEMORY;
+  const Fault fault = read_fault();
+  VkDeviceSize used = info->allocationSize;
+  for (const auto& [memory, size] : allocated) used += size;
+  if (fault.kind == "full" || (fault.kind == "little" && used > VkDeviceSize(fault.work) * 1000))
+    return VK_ERROR_OUT_OF_DEVICE_MEMORY;
   const VkResult result =
       next<PFN_vkAllocateMemory>("vkAllocateMemory")(device, info, callbacks, memory);
   if (result == VK_SUCCESS) allocated[*memory] = info->allocationSize;

@@ -10,8 +10,10 @@
 
 namespace trainer::card {
 
-// With its moments, and with the two tiles on which a splat is seen on average.
-constexpr uint64_t kBytesPerSplat = 650;
+// What a training needs: for each splat, with its moments and the two tiles on which a small one is
+// seen; and for each pixel of a photo, with the large ones of plain walls, of which up to 500 lie
+// over each other.
+constexpr uint64_t kBytesPerSplat = 650, kBytesPerPixel = 160;
 
 class CardBackend : public Backend {
  public:

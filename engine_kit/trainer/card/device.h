@@ -22,8 +22,9 @@ struct Card {
   VkPhysicalDeviceDriverProperties driver{};
   VkPhysicalDevicePCIBusInfoPropertiesEXT place{};
   bool has_place = false;
-  uint64_t memory = 0;   // bytes, whoever uses them at the moment
-  bool is_slow = false;  // a step takes it longer than the processor
+  uint64_t memory = 0;  // bytes, whoever uses them at the moment
+  // How many times as long as the processor it takes for a step; 0 where it is faster.
+  float slowness = 0;
 
   bool has_own_memory() const {
     return properties.deviceType == VK_PHYSICAL_DEVICE_TYPE_DISCRETE_GPU;

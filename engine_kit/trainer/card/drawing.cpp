@@ -79,7 +79,7 @@ void Drawing::spread_to_tiles() {
             std::array{1u, uint32_t(pair_room_)});
   list_.run(shaders::place_tiles, visible_, {&visible_, &by_depth_, &tiles, &counts_, &firsts_});
   list_.run(shaders::spread, pair_count,
-            {&view, &visible_, &pair_count, &by_depth_, &tiles, &firsts_, &pairs});
+            {&view, &visible_, &pair_count, &by_depth_, &tiles, &firsts_, &footprints, &pairs});
 }
 
 void Drawing::sort_by_tile(uint32_t tiles) {

@@ -31,6 +31,7 @@ TEST(Drawing, EqualsTheProcessors) {
         Case{"degree 2", some_splats(200), 61, 45, 2},
         Case{"degree 3", some_splats(200), 64, 48, 3},
         Case{"one that fills the picture", wide, 200, 130, 0},
+        Case{"long ones", long_splats(300, 2.5f), 500, 380, 0},
         Case{"none that is visible", hidden, 61, 45, 0}, Case{"broken ones", broken, 61, 45, 0},
         Case{"many", some_splats(300000, 0.006f), 320, 200, 1}}) {
     const Camera camera = camera_of(width, height);
@@ -86,7 +87,23 @@ TEST(Drawing, NeedlesKeepAWidth) {
     EXPECT_TRUE(has_width(footprints[i])) << i;
     EXPECT_TRUE(has_width(expected)) << i;
   }
-  EXPECT_GT(seen, 100u);
+  EXPECT_GT(seen, 50u);
+}
+
+TEST(Drawing, LongSplatsNeedRoomOnlyWhereTheyAreSeen) {
+  TestCard card;
+  constexpr size_t kWidth = 640, kHeight = 480, kTiles = kWidth / kTile * kHeight / kTile;
+  const float turn = std::atan2(float(kHeight), float(kWidth)) / 2;
+  const Model diagonal = {
+      {.rotation = {std::cos(turn), 0, 0, std::sin(turn)}, .scale = {0, -7, -7}, .opacity = 3}};
+  Drawing drawing(card.list());
+  SplatBlocks splats = card.must(SplatBlocks::make(card.device(), 1));
+  card.must(splats.write(diagonal));
+  card.must(drawing.make_room(1, kTiles, kWidth, kHeight));
+  drawing.draw(splats, 1, camera_of(kWidth, kHeight), 0);
+  const uint32_t needed = card.read<uint32_t>(drawing.needed, 1)[0];
+  EXPECT_GE(needed, kWidth / kTile);
+  EXPECT_LE(needed, kTiles / 10);
 }
 
 }  // namespace

@@ -32,8 +32,8 @@ struct Footprint {
   float xx, xy, yy, peak;
   uvec2 color;  // packed
 };
-// The tiles in which a splat can be seen. The bits of the mask are those of a rectangle, row by
-// row; a larger one than 32 is taken as a whole.
+// The tiles of a rectangle in which a splat can be seen. The bits of the mask are the tiles, row by
+// row; where there are more than 32, it is the number of those that count.
 struct Tiles {
   uint corner, size;  // x | y << 16
   uint mask;
@@ -68,19 +68,47 @@ struct Size {
   uint items;
 };
 
-// How many tiles a splat touches, which one comes at a place among them, counted from 0 in its
-// rectangle, and the place of a tile's sums.
-uint count(Tiles t) {
-  const uint area = (t.size & 0xffffu) * (t.size >> 16);
-  return area > 32 ? area : bitCount(t.mask);
+bool is_wide(Tiles t) { return (t.size & 0xffffu) * (t.size >> 16) > 32; }
+uint count(Tiles t) { return is_wide(t) ? t.mask : bitCount(t.mask); }
+
+// Equals Reach in renderer.cpp: in which tiles of a row a wide splat can be seen, as the first one
+// and their number. All kernels have to find the same, so no compiler may round in its own way.
+uvec2 tiles_in_row(Footprint f, Tiles t, uint row) {
+  precise const float flatness = max(1 - f.xy * f.xy / (4 * f.xx * f.yy), 1e-6);
+  precise const float fall = (f.peak - log2(kLeastAlpha)) * (1 + 4e-6 / flatness) + 0.01;
+  precise const float square = -fall / f.xx;
+  precise const float narrowing = f.yy / f.xx * flatness;
+  precise const float lean = -f.xy / (2 * f.xx);
+  precise const float end_at = -f.xy / (2 * f.yy) * sqrt(square / flatness);
+  precise const float low = float(((t.corner >> 16) + row) * kTile) + 0.5 - f.y;
+  precise const float high = low + float(kTile - 1);
+  precise const float a = clamp(-end_at, low, high), b = clamp(end_at, low, high);
+  precise const float begin = f.x + lean * a - sqrt(max(square - narrowing * a * a, 0)) - 0.5;
+  precise const float end = f.x + lean * b + sqrt(max(square - narrowing * b * b, 0)) - 0.5;
+  const float left = float(t.corner & 0xffffu), right = left + float(t.size & 0xffffu);
+  const float first = clamp(floor(begin / kTile), left, right);
+  return uvec2(first, clamp(floor(end / kTile) + 1, first, right) - first);
 }
-uint tile_at(Tiles t, uint place) {
-  if ((t.size & 0xffffu) * (t.size >> 16) > 32) return place;
+
+// Which tile comes at a place among those of a splat.
+uvec2 tile_at(Footprint f, Tiles t, uint place) {
+  const uvec2 corner = uvec2(t.corner & 0xffffu, t.corner >> 16);
+  if (is_wide(t)) {
+    for (uint row = 0; row < t.size >> 16; ++row) {
+      const uvec2 tiles = tiles_in_row(f, t, row);
+      if (place < tiles.y) return uvec2(tiles.x + place, corner.y + row);
+      place -= tiles.y;
+    }
+  }
   for (; place > 0; --place) t.mask &= t.mask - 1;
-  return findLSB(t.mask);
+  const uint at = findLSB(t.mask), width = t.size & 0xffffu;
+  return corner + uvec2(at % width, at / width);
 }
-uint place_of(Tiles t, uvec2 tile) {
+// The place of a tile's sums.
+uint place_of(Footprint f, Tiles t, uvec2 tile) {
   const uint x = tile.x - (t.corner & 0xffffu), y = tile.y - (t.corner >> 16);
-  const uint width = t.size & 0xffffu, at = y * width + x;
-  return t.first + (width * (t.size >> 16) > 32 ? at : bitCount(t.mask & ((1u << at) - 1)));
+  if (!is_wide(t)) return t.first + bitCount(t.mask & ((1u << (y * (t.size & 0xffffu) + x)) - 1));
+  uint before = t.first;
+  for (uint row = 0; row < y; ++row) before += tiles_in_row(f, t, row).y;
+  return before + tile.x - tiles_in_row(f, t, y).x;
 }

@@ -131,6 +131,7 @@ TEST(Learning, GradientsEqualTheProcessors) {
         Case{"degree 2", clear, 61, 45, 2, false, true},
         Case{"degree 3", clear, 64, 48, 3, true, true},
         Case{"one that fills the picture", wide, 400, 260, 0},
+        Case{"long ones", long_splats(300, 2.5f), 500, 380, 0},
         Case{"none that is visible", hidden, 61, 45, 0}, Case{"black ones", dark, 61, 45, 1},
         Case{"many", many, 320, 200, 1}}) {
     const Camera camera = camera_of(width, height);

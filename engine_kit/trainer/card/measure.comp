@@ -60,7 +60,8 @@ void main() {
       barrier();
       if (me < min(kBatch, dark - at)) {
         const uint splat = pairs[at + me].y;
-        seen[me] = look_at(place_of(tiles[splat], tile), footprints[splat], tile);
+        const Footprint f = footprints[splat];
+        seen[me] = look_at(place_of(f, tiles[splat], tile), f, tile);
       }
       barrier();
     }
@@ -109,6 +110,7 @@ void main() {
     }
   }
   for (uint i = dark + me; i < begins[t + 1]; i += kHelpers) {
-    write_sums(place_of(tiles[pairs[i].y], tile), Sums(0, 0, 0, 0, 0, 0, uvec2(0)));
+    const uint splat = pairs[i].y;
+    write_sums(place_of(footprints[splat], tiles[splat], tile), Sums(0, 0, 0, 0, 0, 0, uvec2(0)));
   }
 }

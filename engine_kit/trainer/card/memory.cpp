@@ -32,12 +32,17 @@ Kinds kinds_of(Place place, const Card& card) {
 
 uint64_t obtainable_memory(Device& device, uint64_t wanted) {
   std::vector<Buffer> pieces;
-  while (pieces.size() * kPiece < wanted) {
-    auto piece = Buffer::make(device, kPiece);
-    if (!piece) break;
-    pieces.push_back(*std::move(piece));
+  uint64_t obtained = 0;
+  for (uint64_t size = kPiece; size >= kPiece / 1024 && obtained < wanted;) {
+    auto piece = Buffer::make(device, size);
+    if (piece) {
+      pieces.push_back(*std::move(piece));
+      obtained += size;
+    } else {
+      size /= 2;
+    }
   }
-  return std::min(pieces.size() * kPiece, wanted);
+  return std::min(obtained, wanted);
 }
 
 Result<Buffer> Buffer::make(Device& device, uint64_t bytes, Place place) {

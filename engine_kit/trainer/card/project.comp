@@ -72,13 +72,15 @@ bool project(uint i, out Footprint f, out Tiles t, out float depth) {
 
   const uvec2 corner = uvec2(low) / kTile, size = uvec2(high) / kTile - corner + 1;
   t = Tiles(corner.x | corner.y << 16, size.x | size.y << 16, 0, 0);
-  if (size.x * size.y <= 32) {
+  if (is_wide(t)) {
+    for (uint row = 0; row < size.y; ++row) t.mask += tiles_in_row(f, t, row).y;
+  } else {
     for (uint at = 0; at < size.x * size.y; ++at) {
       const vec2 begin = vec2((corner + uvec2(at % size.x, at / size.x)) * kTile) + 0.5 - centre;
       if (reaches(f, begin, begin + float(kTile - 1))) t.mask |= 1u << at;
     }
-    if (t.mask == 0) return false;
   }
+  if (t.mask == 0) return false;
   const vec3 color = find_color(i, splat);
   f.color = pack(mix(vec3(0), color, greaterThan(color, vec3(0))));
   return true;

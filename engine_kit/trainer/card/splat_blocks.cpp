@@ -15,7 +15,7 @@ Result<SplatBlocks> SplatBlocks::make(Device& device, size_t splats, size_t most
   SplatBlocks blocks;
   blocks.most_in_block_ = most_in_block;
   // A power of two, so that a growing model rarely needs another one.
-  blocks.stride_ = uint32_t(std::clamp<size_t>(std::bit_ceil(splats), 256, most_in_block));
+  blocks.stride_ = uint32_t(std::clamp(std::bit_ceil(splats), kLeast, most_in_block));
   for (size_t first = 0; first < std::max<size_t>(splats, 1); first += blocks.stride_) {
     blocks.buffers_.push_back(TRY(Buffer::make(device, kPlanes * blocks.stride_ * sizeof(Four))));
   }

@@ -2,6 +2,9 @@
 // every card allows, however many splats there are.
 #pragma once
 
+#include <algorithm>
+#include <bit>
+
 #include "trainer/card/kernel_list.h"
 #include "trainer/splat.h"
 
@@ -9,7 +12,7 @@ namespace trainer::card {
 
 class SplatBlocks {
  public:
-  static constexpr size_t kBlock = 1 << 19;
+  static constexpr size_t kBlock = 1 << 19, kLeast = 256;
   static constexpr size_t kPlanes = 15;
 
   // Room for so many. Tests make smaller blocks.
@@ -17,6 +20,11 @@ class SplatBlocks {
   // Keeps what is there. Waits for all work where there is too little room.
   Result<> grow(Device& device, KernelList& list, size_t splats);
 
+  // How many fit into what so many take.
+  static size_t room_for(size_t splats) {
+    const size_t block = std::clamp<size_t>(std::bit_ceil(splats), kLeast, kBlock);
+    return (splats + block - 1) / block * block;
+  }
   size_t room() const { return buffers_.size() * stride_; }
   // Splats from one plane to the next.
   uint32_t stride() const { return stride_; }

@@ -10,7 +10,8 @@ layout(std430, set = 0, binding = 2) readonly buffer Sizes { Size size; };
 layout(std430, set = 0, binding = 3) readonly buffer Entries { uvec2 by_depth[]; };
 layout(std430, set = 0, binding = 4) readonly buffer AllTiles { Tiles tiles[]; };
 layout(std430, set = 0, binding = 5) readonly buffer Firsts { uint firsts[]; };
-layout(std430, set = 0, binding = 6) writeonly buffer Pairs { uvec2 pairs[]; };
+layout(std430, set = 0, binding = 6) readonly buffer Footprints { Footprint footprints[]; };
+layout(std430, set = 0, binding = 7) writeonly buffer Pairs { uvec2 pairs[]; };
 
 // Whose pair it is: the last one that begins there or before.
 uint find(uint pair) {
@@ -27,9 +28,7 @@ void main() {
   for (uint i = group * kItems + gl_LocalInvocationID.x; i < end; i += kThreads) {
     const uint splat = by_depth[find(i)].y;
     const Tiles t = tiles[splat];
-    const uint tile = tile_at(t, i - t.first);
-    const uint width = t.size & 0xffffu;
-    const uint x = (t.corner & 0xffffu) + tile % width, y = (t.corner >> 16) + tile / width;
-    pairs[i] = uvec2(y * view.across + x, splat);
+    const uvec2 tile = tile_at(footprints[splat], t, i - t.first);
+    pairs[i] = uvec2(tile.y * view.across + tile.x, splat);
   }
 }

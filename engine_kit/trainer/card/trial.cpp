@@ -28,7 +28,7 @@ Picture some_photo(const Camera& camera) {
   return photo;
 }
 
-// What one step finds out, and how long that takes.
+// What one step finds out.
 struct Findings {
   explicit Findings(size_t splats) : gradients(splats), pulls(splats) {}
 
@@ -60,54 +60,81 @@ Findings ask_processor(Renderer& renderer, const Model& model, const Camera& cam
   return found;
 }
 
-Result<Findings> ask_card(Device& device, const Model& model, const Camera& camera,
-                          const Picture& photo) {
-  const auto list = TRY(KernelList::open(device));
-  Drawing drawing(*list);
-  Learning learning(*list);
-  const size_t count = model.size(), pairs = 32 * count;
-  const auto width = size_t(camera.width), height = size_t(camera.height);
-  TRY(drawing.make_room(count, pairs, width, height));
-  TRY(learning.make_room(count, pairs, width, height));
-  std::vector<uint32_t> words(packed_words(photo));
-  pack(photo, words);
-  Buffer pixels = TRY(Buffer::make(device, words.size() * sizeof(uint32_t)));
-  TRY(pixels.write(std::span<const uint32_t>(words)));
-  constexpr std::array<float, 4> kExposure = {1, 1, 1, 0};
-  learning.exposures = TRY(Buffer::make(device, sizeof kExposure));
-  TRY(learning.exposures.write(std::span<const float>(kExposure)));
-  learning.losses = TRY(Buffer::make(device, sizeof(float)));
-  TRY(learning.pulls.clear());
-  SplatBlocks splats = TRY(SplatBlocks::make(device, count));
-  TRY(splats.write(model));
-
-  // With second moments of 1 a step changes each value by its gradient.
-  constexpr float kRate = 1000;
-  Splat ones;
-  std::fill_n(values(ones), kSplatFloats, std::bit_cast<float>(pack_moments(0, 1)));
-  SplatBlocks moments = TRY(SplatBlocks::make(device, count));
-  TRY(moments.write(Model(count, ones)));
-  Learning::Step step{.first_correction = 10, .second_correction = 1 / 0.999f};
-  std::fill_n(values(step.rates), kSplatFloats, kRate);
-
-  drawing.draw(splats, count, camera, kDegree);
-  learning.compare(drawing, camera, {pixels, true, 0, 1}, 0);
-  learning.learn(drawing, camera, splats, moments, step);
-  TRY(list->finish());
-
-  Findings found(count);
-  found.seconds = list->seconds();
-  TRY(learning.losses.read(std::span(&found.loss, 1)));
-  TRY(learning.pulls.read(std::span(found.pulls)));
-  TRY(splats.read(found.gradients));
-  for (size_t i = 0; i < count; ++i) {
-    for (int k = 0; k < kSplatFloats; ++k) {
-      float& value = values(found.gradients[i])[k];
-      value = (values(model[i])[k] - value) / kRate;
-    }
+// A model and a photo on the card.
+class OnCard {
+ public:
+  static Result<std::unique_ptr<OnCard>> open(Device& device, const Model& model,
+                                              const Camera& camera, const Picture& photo) {
+    std::unique_ptr<OnCard> card(new OnCard(TRY(KernelList::open(device)), camera, model.size()));
+    const size_t count = model.size(), pairs = 32 * count;
+    const auto width = size_t(camera.width), height = size_t(camera.height);
+    TRY(card->drawing_.make_room(count, pairs, width, height));
+    Learning& learning = card->learning_;
+    TRY(learning.make_room(count, pairs, width, height));
+    std::vector<uint32_t> words(packed_words(photo));
+    pack(photo, words);
+    card->photo_ = TRY(Buffer::make(device, words.size() * sizeof(uint32_t)));
+    TRY(card->photo_.write(std::span<const uint32_t>(words)));
+    constexpr std::array<float, 4> kExposure = {1, 1, 1, 0};
+    learning.exposures = TRY(Buffer::make(device, sizeof kExposure));
+    TRY(learning.exposures.write(std::span<const float>(kExposure)));
+    learning.losses = TRY(Buffer::make(device, sizeof(float)));
+    TRY(learning.pulls.clear());
+    card->splats_ = TRY(SplatBlocks::make(device, count));
+    TRY(card->splats_.write(model));
+    // With second moments of 1 a step changes each value by its gradient, times the rate.
+    Splat ones;
+    std::fill_n(values(ones), kSplatFloats, std::bit_cast<float>(pack_moments(0, 1)));
+    card->moments_ = TRY(SplatBlocks::make(device, count));
+    TRY(card->moments_.write(Model(count, ones)));
+    return card;
   }
-  return found;
-}
+
+  // Tells how many seconds it took.
+  Result<double> step(float rate) {
+    Learning::Step step{.first_correction = 10, .second_correction = 1 / 0.999f};
+    std::fill_n(values(step.rates), kSplatFloats, rate);
+    const double before = list_->seconds();
+    drawing_.draw(splats_, count_, camera_, kDegree);
+    learning_.compare(drawing_, camera_, {photo_, true, 0, 1}, 0);
+    learning_.learn(drawing_, camera_, splats_, moments_, step);
+    TRY(list_->finish());
+    return list_->seconds() - before;
+  }
+
+  // Of the first step.
+  Result<Findings> find(const Model& model) {
+    constexpr float kRate = 1000;
+    TRY(step(kRate));
+    Findings found(count_);
+    TRY(learning_.losses.read(std::span(&found.loss, 1)));
+    TRY(learning_.pulls.read(std::span(found.pulls)));
+    TRY(splats_.read(found.gradients));
+    for (size_t i = 0; i < count_; ++i) {
+      for (int k = 0; k < kSplatFloats; ++k) {
+        float& value = values(found.gradients[i])[k];
+        value = (values(model[i])[k] - value) / kRate;
+      }
+    }
+    return found;
+  }
+
+ private:
+  OnCard(std::unique_ptr<KernelList> list, const Camera& camera, size_t count)
+      : list_(std::move(list)),
+        drawing_(*list_),
+        learning_(*list_),
+        camera_(camera),
+        count_(count) {}
+
+  const std::unique_ptr<KernelList> list_;
+  Drawing drawing_;
+  Learning learning_;
+  const Camera camera_;
+  const size_t count_;
+  Buffer photo_;
+  SplatBlocks splats_, moments_;
+};
 
 // One of the numbers of all splats.
 std::vector<float> column(const Model& model, int number) {
@@ -163,25 +190,42 @@ Result<bool> computes_right(Device& device) {
   }
   const Camera camera = camera_of(150, 110);
   const Picture photo = some_photo(camera);
-  const Findings ours = TRY(ask_card(device, model, camera, photo));
+  const Findings ours = TRY(TRY(OnCard::open(device, model, camera, photo))->find(model));
   Renderer renderer;
   const Findings theirs = ask_processor(renderer, model, camera, photo);
   return std::abs(ours.loss - theirs.loss) < 1e-3 && is_near(ours.pulls, theirs.pulls) &&
          is_near(ours.gradients, theirs.gradients) && TRY(grows_right(device, model));
 }
 
-Result<bool> is_slower(Device& device) {
+Result<double> time_awake(const std::function<Result<double>()>& step,
+                          const std::function<double()>& clock) {
+  constexpr double kMost = 0.5, kSteady = 0.1;  // seconds
+  const double start = clock();
+  double least = 1e9, fallen_to = least, fell = start;
+  for (double now = start; now - start < kMost && now - fell < kSteady; now = clock()) {
+    least = std::min(least, TRY(step()));
+    if (least < 0.98 * fallen_to) fallen_to = least, fell = clock();
+  }
+  return least;
+}
+
+Result<double> find_slowness(Device& device) {
   const Model model = some_splats(15'000, 0.15f);
   const Camera camera = camera_of(400, 300);
   const Picture photo = some_photo(camera);
+  const auto on_card = TRY(OnCard::open(device, model, camera, photo));
+  // At this rate the model stays as it is.
+  const double card = TRY(time_awake(
+      [&] { return on_card->step(0); },
+      [] {
+        return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch())
+            .count();
+      }));
   Renderer renderer;
-  double card = 1e9, processor = 1e9;
-  // The fastest counts: a card's clock goes on while it works for others.
-  for (int i = 0; i < 3 && card > processor / 2; ++i) {
-    card = std::min(card, TRY(ask_card(device, model, camera, photo)).seconds);
+  double processor = 1e9;
+  for (int i = 0; i < 3; ++i)
     processor = std::min(processor, ask_processor(renderer, model, camera, photo).seconds);
-  }
-  return card > processor;
+  return card / processor;
 }
 
 }  // namespace trainer::card

@@ -3,7 +3,9 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cmath>
 
+#include "base/numbers.h"
 #include "base/sha256.h"
 #include "base/text.h"
 #include "platform/files.h"
@@ -71,16 +73,20 @@ class Memory {
   std::string known_;
 };
 
-Verdict judge(const Card& card) {
-  const auto judge_open = [&]() -> Result<Verdict> {
+// The verdict, and after that of a slow one its slowness.
+std::string judge(const Card& card) {
+  const auto text = [](Verdict verdict) { return std::string(1, char(verdict)); };
+  const auto judge_open = [&]() -> Result<std::string> {
     const auto device = TRY(Device::open(card.number));
-    if (!TRY(computes_right(*device))) return Verdict::kWrong;
+    if (!TRY(computes_right(*device))) return text(Verdict::kWrong);
     // A driver that computes on the processor is never chosen for its speed.
-    return !card.is_software() && TRY(is_slower(*device)) ? Verdict::kSlow : Verdict::kRight;
+    const double slowness = card.is_software() ? 0 : TRY(find_slowness(*device));
+    return slowness > 1 ? text(Verdict::kSlow) + fmt::format("{}", slowness)
+                        : text(Verdict::kRight);
   };
   const auto verdict = judge_open();
   if (verdict) return *verdict;
-  return is_memory_full(verdict.error()) ? Verdict::kFull : Verdict::kFailed;
+  return text(is_memory_full(verdict.error()) ? Verdict::kFull : Verdict::kFailed);
 }
 
 std::string_view refusal(Verdict verdict) {
@@ -120,7 +126,7 @@ Cards find_trusted_cards(bool software, milliseconds patience) {
   std::vector<Work> trials;
   for (const Card& card : all) {
     if (memory.find(card) == Verdict::kRight) continue;
-    trials.push_back([&] { return std::string(1, char(judge(card))); });
+    trials.push_back([&] { return judge(card); });
   }
   const auto answers =
       ask_apart(trials, std::chrono::ceil<milliseconds>(end - std::chrono::steady_clock::now()));
@@ -139,7 +145,11 @@ Cards find_trusted_cards(bool software, milliseconds patience) {
       continue;
     }
     if (known != verdict) memory.add(card, verdict);
-    card.is_slow = verdict == Verdict::kSlow;
+    if (verdict == Verdict::kSlow) {
+      // One that is too busy now was slow before.
+      const auto slowness = torvane::parse_number<float>(trial.value_or("").substr(trial ? 1 : 0));
+      card.slowness = slowness.value_or(INFINITY);
+    }
     cards.trusted.push_back(card);
   }
   return cards;
