@@ -11,8 +11,7 @@ namespace torvane::media {
 
 PanoramaCheckpoint plan_panorama_sizes(uint32_t width, Quality tier) {
   PanoramaCheckpoint plan{.sfm_width = width, .field_of_view_degrees = kFaceFieldOfView};
-  if (tier != Quality::kHigh)
-    plan.sfm_width = panorama_feature_width(width, tier) / 4 * 4;
+  if (tier != Quality::kHigh) plan.sfm_width = panorama_feature_width(width, tier) / 4 * 4;
   plan.sfm_height = plan.sfm_width / 2;
   plan.face_size = plan.sfm_width / 4;
   return plan;

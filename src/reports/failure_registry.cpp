@@ -6,6 +6,7 @@
 #include "net/web_address.h"
 #include "platform/random.h"
 #include "reports/hardware_summary.h"
+#include "tasks/task_failure.h"
 
 namespace torvane::reports {
 
@@ -76,6 +77,19 @@ FailureRegistry::FailureRegistry(std::string address, net::Patience patience)
 
 std::unique_ptr<tasks::RunObserver> FailureRegistry::observe(const tasks::TaskRecord&) const {
   return std::make_unique<Observer>(state_);
+}
+
+void FailureRegistry::remember(const tasks::TaskRecord& task, const ServiceError& refusal) const {
+  const auto details = json::read<json::Value>(refusal.details.value_or("null"));
+  const json::Value* id = details ? details->at("/pipelineError/failureId") : nullptr;
+  const auto failure = id && id->string() ? Uuid::parse(*id->string()) : std::nullopt;
+  if (!failure || !refusal.cause || task.runs.empty()) return;
+  tasks::TaskRecord refused = task;
+  refused.error = tasks::describe_failure(*refusal.cause, task);
+  refused.error->failure_id = failure;
+  FailedRun run = describe_failed_run(refused, *refusal.cause);
+  const std::lock_guard lock(state_->mutex);
+  state_->failures.emplace(*failure, std::move(run));
 }
 
 bool FailureRegistry::offers_report(const Uuid& failure) const {

@@ -37,6 +37,9 @@ class FailureRegistry {
 
   std::unique_ptr<tasks::RunObserver> observe(const tasks::TaskRecord& task) const;
 
+  // A run that was to go on and couldn't begin. Its refusal tells the id of the failure.
+  void remember(const tasks::TaskRecord& task, const ServiceError& refusal) const;
+
   // A report of this failure can be made and sent.
   bool offers_report(const Uuid& failure) const;
   // The same report, whoever asks how often.

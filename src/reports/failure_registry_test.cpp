@@ -5,6 +5,7 @@
 #include "net/test_server.h"
 #include "platform/random.h"
 #include "reports/hardware_summary.h"
+#include "tasks/task_failure.h"
 #include "tasks/test_tasks.h"
 
 namespace torvane::reports {
@@ -100,6 +101,19 @@ TEST_F(Reports, TellNothingPrivate) {
   EXPECT_THAT(prepared.report.detail, HasSubstr("broken"));
   EXPECT_EQ(prepared.report.stage, PipelineStage::kExporting);
   EXPECT_EQ(reports.prepare(failure)->draft_id, prepared.draft_id);
+}
+
+TEST_F(Reports, TellOfRunsThatCouldNotGoOn) {
+  FailureRegistry reports("https://example.org/");
+  tasks::TaskRecord task{.input_path = film};
+  task.runs.emplace_back();
+  const ServiceError refusal =
+      tasks::run_failure_error(Error::damaged("the record is damaged"), task.task_id, {});
+  reports.remember(task, refusal);
+  const auto details = *json::read<json::Value>(*refusal.details);
+  const Uuid failure = *Uuid::parse(*details.at("/pipelineError/failureId")->string());
+  EXPECT_TRUE(reports.offers_report(failure));
+  EXPECT_THAT(reports.prepare(failure)->report.detail, HasSubstr("the record is damaged"));
 }
 
 TEST_F(Reports, FitIntoTheirLimits) {

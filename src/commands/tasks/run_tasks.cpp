@@ -36,7 +36,9 @@ ServiceResult<TaskStartReply> resume_gui_task(Services& services, const ResumeGu
     return fail("STALE_RUN_ID", "The task execution has changed");
   if (task && request.gpu_selection)
     TRY(services.tasks.select_gpu(task->task_id, *request.gpu_selection));
-  return start_reply(TRY(services.tasks.resume_project(request.project_id)));
+  auto resumed = services.tasks.resume_project(request.project_id);
+  if (!resumed && task) services.reports.remember(*task, resumed.error());
+  return start_reply(TRY(std::move(resumed)));
 }
 
 ServiceResult<tasks::TaskRecord> cancel_shared_task(Services& services,

@@ -10,6 +10,7 @@ export interface Failure {
   code: string;
   message: string;
   classification?: string | null;
+  failure_id?: string | null; // by which a report can be made of it
 }
 
 export function failure_of(refusal: unknown): Failure {
@@ -17,8 +18,9 @@ export function failure_of(refusal: unknown): Failure {
   if (typeof value === 'string') return { code: '', message: value };
   // The program itself can't be reached, or a page has a fault.
   if (value instanceof Error) return { code: value.name, message: value.message };
-  const { code, message } = (value ?? {}) as { code?: string; message?: string };
-  return { code: code ?? '', message: message ?? code ?? JSON.stringify(value) };
+  const { code, message, details } = (value ?? {}) as { code?: string; message?: string; details?: { pipelineError?: { failureId?: string } } };
+  const failure_id = details?.pipelineError?.failureId;
+  return { code: code ?? '', message: message ?? code ?? JSON.stringify(value), ...(failure_id && { failure_id }) };
 }
 
 // What a button does. `refused` hears why it couldn't, and before that nothing.

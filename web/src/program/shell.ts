@@ -12,6 +12,6 @@ export function choose_captures() {
   return choose_paths({ kind: 'files', title: t('选择视频或图片'), types });
 }
 
-export function choose_folder(title: string, begins_in?: string | null) {
-  return choose_paths({ kind: 'folder', title, beginsIn: begins_in ?? null });
+export function choose_folder(title: string, begins_in = '') {
+  return choose_paths({ kind: 'folder', title, ...(begins_in && { beginsIn: begins_in }) });
 }
