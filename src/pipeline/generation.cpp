@@ -1,6 +1,7 @@
 #include "pipeline/generation.h"
 
 #include "pipeline/bridge/joint_bridge.h"
+#include "pipeline/recovery/needed_captures.h"
 #include "pipeline/run/checkpoint.h"
 #include "pipeline/stages/stages.h"
 
@@ -16,6 +17,7 @@ struct Stage {
 
 using State = PipelineStateFile;
 constexpr Stage kRoad[] = {
+    {PipelineStage::kExtractingFrames, record_captures},
     {PipelineStage::kExtractingFrames, take_source_project},
     {PipelineStage::kExtractingFrames, take_imported_reconstruction},
     {PipelineStage::kExtractingFrames, prepare_captures},

@@ -67,12 +67,13 @@ std::optional<GenerationInputs> needed_captures(const project::ProjectPaths& pat
   return GenerationInputs{std::move(needed)};
 }
 
-Result<> check_captures(Run& run) {
+Result<> record_captures(Run& run) {
   const auto needed = needed_captures(run.paths, run.inputs());
-  if (!needed) return {};
+  const auto* captures = needed ? std::get_if<MaterialInputs>(&needed->value) : nullptr;
+  if (!captures) return {};
   TRY(normalize_input_paths(*needed));
   std::vector<std::string> changed;
-  for (const MaterialInput& capture : std::get<MaterialInputs>(needed->value).items) {
+  for (const MaterialInput& capture : captures->items) {
     const CaptureRecord* known = find_record(run.inputs().captures, capture.id);
     if (is_taken_in(run.paths, run.inputs(), capture)) {
       if (known && has_visibly_changed(capture.source, *known))

@@ -14,10 +14,10 @@ bool is_taken_in(const project::ProjectPaths& paths, const InputCheckpoint& inpu
 std::optional<GenerationInputs> needed_captures(const project::ProjectPaths& paths,
                                                 const InputCheckpoint& inputs);
 
-// Before the pictures of captures are taken. Those that aren't taken in are read and recorded, or
+// The first stage of a generation. Captures that aren't taken in yet are read and recorded, or
 // compared with their record: what they hold counts, not their dates. The user is told which of the
 // others have changed, as the model doesn't follow them.
-Result<> check_captures(Run& run);
+Result<> record_captures(Run& run);
 
 // Whether the files of a capture still hold what they held when it was taken in. To be asked before
 // and after something is read from them; it fails as confirm_capture() does.

@@ -243,7 +243,6 @@ Result<> check_panorama_support(Run& run, const std::vector<MaterialInput>& capt
 Result<> prepare_captures(Run& run) {
   const auto* captures = std::get_if<MaterialInputs>(&run.inputs().request.value);
   if (!captures) return {};
-  TRY(check_captures(run));
   TRY(check_panorama_support(run, captures->items));
   const size_t count = captures->items.size();
   for (size_t i = 0; i < count; ++i) {
