@@ -182,6 +182,22 @@ TEST_F(Health, ColmapOnTheProcessor) {
   EXPECT_THAT(check.acceleration->reason, EndsWith("，已为兼容性使用 CPU"));
 }
 
+TEST_F(Health, ColmapIsAskedOnceByRunsAndAnewByWhoeverChecksIt) {
+  const auto asked = [&](Mode mode) {
+    EXPECT_TRUE(check_colmap_health(engines, mode, {}).can_start);
+    return calls("colmap");
+  };
+  asked(Mode::kForceFresh);  // also tries Caspar, once
+  EXPECT_EQ(asked(Mode::kForceFresh), 6u);
+  EXPECT_EQ(asked(Mode::kUseCache), 6u);
+  EXPECT_EQ(asked(Mode::kSingleAttempt), 0u);
+  colmap(kBanner, kOptions, "exit 1");
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_FALSE(check_colmap_health(engines, Mode::kUseCache, {}).can_start);
+    EXPECT_EQ(calls("colmap"), 6u) << "it may work the next time";
+  }
+}
+
 TEST_F(Health, CasparIsTriedOnceForEachCard) {
   const auto try_it = [&] { return check_caspar_capability(1, engines.colmap, {}); };
   std::jthread other([&] { EXPECT_EQ(try_it().gpu_index, 1u); });

@@ -15,5 +15,8 @@ struct Probe {
 };
 // Runs it in the folder that holds the program. Only the last MiB of each stream is kept.
 Result<process::EngineProcessOutput> run_probe(const Probe& probe, const CancelToken& cancel);
+// For what only another file of the program would answer in another way: it is asked once, and
+// again after a failure.
+Result<process::EngineProcessOutput> probe_once(const Probe& probe, const CancelToken& cancel);
 
 }  // namespace torvane::engines

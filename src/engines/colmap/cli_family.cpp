@@ -1,29 +1,9 @@
 #include "engines/colmap/cli_family.h"
 
-#include <map>
-#include <mutex>
-
 #include "engines/engine_failure_signals.h"
 #include "engines/probe.h"
-#include "platform/files.h"
 
 namespace torvane::engines {
-namespace {
-
-Result<ColmapCliFamily> ask(const Path& colmap, const CancelToken& cancel) {
-  const auto output =
-      TRY(run_probe({.executable = colmap, .arguments = {"feature_extractor", "-h"}}, cancel));
-  const auto family = find_cli_family(output.both_streams(), extraction_options);
-  if (output.success() && family) return *family;
-  return fail(with_end(
-      output.termination,
-      Error::of(Error::Kind::kUnsupportedEngineVersion,
-                output.success() ? "COLMAP feature_extractor 不支持已知的 SIFT GPU 参数"
-                                 : fmt::format("COLMAP feature_extractor -h 退出码 {}",
-                                               output.termination.exit_code.value_or(-1)))));
-}
-
-}  // namespace
 
 std::string extraction_options(ColmapCliFamily family) {
   return family == ColmapCliFamily::kModern4 ? "--FeatureExtraction" : "--SiftExtraction";
@@ -41,24 +21,16 @@ std::optional<ColmapCliFamily> find_cli_family(std::string_view help,
 }
 
 Result<ColmapCliFamily> colmap_cli_family(const Path& colmap, const CancelToken& cancel) {
-  struct Known {
-    platform::FileStatus program;
-    ColmapCliFamily family;
-  };
-  static std::mutex mutex;
-  static std::map<Path, Known> answers;
-
-  const auto program = platform::file_status(colmap);
-  if (program) {
-    std::lock_guard lock(mutex);
-    const auto known = answers.find(colmap);
-    if (known != answers.end() && program->is_untouched_since(known->second.program))
-      return known->second.family;
-  }
-  const ColmapCliFamily family = TRY(ask(colmap, cancel));
-  std::lock_guard lock(mutex);
-  if (program) answers.insert_or_assign(colmap, Known{*program, family});
-  return family;
+  const auto output =
+      TRY(probe_once({.executable = colmap, .arguments = {"feature_extractor", "-h"}}, cancel));
+  const auto family = find_cli_family(output.both_streams(), extraction_options);
+  if (output.success() && family) return *family;
+  return fail(with_end(
+      output.termination,
+      Error::of(Error::Kind::kUnsupportedEngineVersion,
+                output.success() ? "COLMAP feature_extractor 不支持已知的 SIFT GPU 参数"
+                                 : fmt::format("COLMAP feature_extractor -h 退出码 {}",
+                                               output.termination.exit_code.value_or(-1)))));
 }
 
 }  // namespace torvane::engines

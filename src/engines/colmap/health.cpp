@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "base/threads.h"
 #include "engines/colmap/caspar.h"
 #include "engines/colmap/log_line.h"
 #include "engines/colmap/version.h"
@@ -42,13 +43,20 @@ struct HelpTexts {
   bool complete = true;  // every command ran and has its options
 };
 
-Result<HelpTexts> read_help(const Path& colmap, const CancelToken& cancel) {
+// Whoever wants to know whether the engine works gets what it says now.
+Result<HelpTexts> read_help(const Path& colmap, GpuDetectionMode mode, const CancelToken& cancel) {
+  std::array<process::EngineProcessOutput, std::size(kCommands)> outputs;
+  TRY(parallel_for(outputs.size(), cancel, [&](size_t i) -> Result<> {
+    const Probe probe{.executable = colmap, .arguments = {std::string(kCommands[i].name), "-h"}};
+    const auto ask = mode == GpuDetectionMode::kForceFresh ? run_probe : probe_once;
+    outputs[i] = TRY(ask(probe, cancel));
+    return {};
+  }));
   HelpTexts help;
-  for (const auto& [command, options] : kCommands) {
-    const auto output =
-        TRY(run_probe({.executable = colmap, .arguments = {std::string(command), "-h"}}, cancel));
-    const std::string text = output.both_streams();
-    help.complete &= output.success() && std::ranges::all_of(options, [&](std::string_view o) {
+  for (size_t i = 0; i < outputs.size(); ++i) {
+    const auto& [command, options] = kCommands[i];
+    const std::string text = outputs[i].both_streams();
+    help.complete &= outputs[i].success() && std::ranges::all_of(options, [&](std::string_view o) {
                        return text.contains(o);
                      });
     if (command == "feature_extractor") help.of_extractor = text;
@@ -140,7 +148,7 @@ EngineCheck check_colmap_health(const EnginePaths& engines, GpuDetectionMode mod
     return check;
   }
   EngineCheck check{.kind = EngineKind::kColmap, .path = colmap, .exists = true};
-  const auto help = read_help(colmap, cancel);
+  const auto help = read_help(colmap, mode, cancel);
   if (!help) {
     check.detail = start_failure_text(colmap, help.error());
     check.acceleration =

@@ -112,7 +112,7 @@ bool runs_known_colmap_build(const Path& colmap, const CancelToken& cancel) {
   if (!program || !turn) return false;
   if (last && last->program == *program) return last->is_known;
   const auto help =
-      run_probe({.executable = colmap, .arguments = {"feature_extractor", "-h"}}, cancel);
+      probe_once({.executable = colmap, .arguments = {"feature_extractor", "-h"}}, cancel);
   if (!help || !help->success() || colmap_runtime_fingerprint(colmap) != program) return false;
   last = Answer{*program, check_colmap_version_banner(help->both_streams())};
   return last->is_known;
