@@ -32,11 +32,11 @@ class Generate : public engines::ScriptedEngines {
                      {"generate", "--engine-dir", folder.native(), "--projects-root", "projects"});
     return run_merivon(std::move(arguments), folder, {}, std::move(observer));
   }
-  void make_photos(const std::string& name, int count) {
+  void make_photos(const std::string& name, int count, media::PictureSize size = {32, 24}) {
     ASSERT_TRUE(platform::create_folders(folder / name));
     for (int i = 0; i < count; ++i)
       ASSERT_TRUE(platform::write_new_file(folder / name / fmt::format("{}.jpg", i),
-                                           media::fixtures::jpeg({32, 24})));
+                                           media::fixtures::jpeg(size)));
   }
   void trainer_adapters(std::string_view adapters) {
     script(engines.brush, fmt::format("echo 'adapters [{}]' >&2; exit 101", adapters));
@@ -146,6 +146,20 @@ TEST_F(Generate, InspectsWithoutMakingAnything) {
   EXPECT_EQ(*photos.find("identity"), *found.at("/materials/1/identity"));
   EXPECT_EQ(*found.at("/gpu/selection/deviceKind"), "discreteGpu");
   EXPECT_FALSE(platform::path_exists(folder / "projects"));
+}
+
+TEST_F(Generate, PanoramasCanStandBesideOrdinaryCaptures) {
+  make_photos("panoramas", 2, {64, 32});
+  make_photos("photos", 2);
+  for (const char* said : {"equirectangular", "perspective"}) {
+    const json::Value found = inspected({"panoramas", "photos", "--video-projection", said});
+    EXPECT_EQ(*found.at("/inputs/items/0/projection"), said);
+    EXPECT_EQ(*found.at("/inputs/items/1/projection"), "perspective");
+  }
+  // Nothing here can be one: the refusal tells it.
+  EXPECT_EQ(*inspected({"photos", "--video-projection", "equirectangular"})
+                 .at("/inputs/items/0/projection"),
+            "equirectangular");
 }
 
 TEST_F(Generate, TheUserChoosesAmongGraphicsCards) {
