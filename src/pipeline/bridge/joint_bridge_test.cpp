@@ -312,22 +312,26 @@ TEST_F(JointBridge, AVideoThatIsAddedToAFinishedProjectJoinsItsModel) {
                                      {"model-2", with_garden(kAll)}})
     ASSERT_TRUE(write_colmap_model_binary(model_of(names, known), folder / model));
 
-  const auto project = projects.make({video});
   write("photo.jpg", media::fixtures::jpeg({480, 270}));
-  add_to_finished_project(project,
-                          {.names = garden,
-                           .picture = folder / "photo.jpg",
-                           .model = folder / "garden",
-                           .database = folder / "garden.db"},
-                          true);
+  for (const bool of_earlier_video : {false, true}) {
+    const auto project = projects.make({video});
+    add_to_finished_project(project,
+                            {.names = garden,
+                             .picture = folder / "photo.jpg",
+                             .model = folder / "garden",
+                             .database = folder / "garden.db",
+                             .of_earlier_video = of_earlier_video},
+                            true);
 
-  std::string told;
-  run.progress = [&](const process::StepProgress& step) { told += step.message + "\n"; };
-  generate(project);
-  EXPECT_EQ(state(project).bridge_backfill.status, BridgeBackfillStatus::kCompleted) << told;
-  EXPECT_EQ(registered(project), with_garden(kAll));
-  EXPECT_EQ(state(project).reshoot->recipe->actual.reconstruction,
-            ReconstructionMode::kIncremental);
+    std::string told;
+    run.progress = [&](const process::StepProgress& step) { told += step.message + "\n"; };
+    generate(project);
+    const PipelineStateFile after = state(project);
+    EXPECT_EQ(after.bridge_backfill.status, BridgeBackfillStatus::kCompleted) << told;
+    EXPECT_EQ(registered(project), with_garden(kAll));
+    EXPECT_EQ(after.reshoot->recipe->actual.reconstruction, ReconstructionMode::kIncremental);
+    EXPECT_EQ(after.inputs->sources.back().true_colours, !of_earlier_video);
+  }
 }
 
 TEST_F(JointBridge, AStoppedAttemptIsRepeatedAndACrashedOneOnce) {

@@ -14,6 +14,7 @@ struct FinishedProject {
   Path picture;                    // what each of them shows
   Path model;
   Path database;
+  bool of_earlier_video = false;  // whose frames have other colours than those of today
 };
 
 inline void add_to_finished_project(const project::ProjectPaths& paths,
@@ -21,12 +22,14 @@ inline void add_to_finished_project(const project::ProjectPaths& paths,
                                     const ReshootPlan& plan = {}) {
   const Path context = finished.database.parent_path() / "context.json";
   ASSERT_TRUE(platform::remove_file(context));
-  ASSERT_TRUE(platform::write_new_file(
-      context, *json::pretty_text(FrozenReshootSourceContext{
-                   .source_identity = "garden",
-                   .names = finished.names,
-                   .source_batches = {{.id = "photos", .names = finished.names}},
-                   .reshoot_eligible = true})));
+  ASSERT_TRUE(platform::write_new_file(context,
+                                       *json::pretty_text(FrozenReshootSourceContext{
+                                           .source_identity = "garden",
+                                           .names = finished.names,
+                                           .source_batches = {{.id = "capture",
+                                                               .names = finished.names,
+                                                               .video = finished.of_earlier_video}},
+                                           .reshoot_eligible = true})));
   SnapshotRequest request{.target = paths.work_dir / kReshootSnapshotFolder,
                           .sparse_model = finished.model,
                           .database = finished.database,
