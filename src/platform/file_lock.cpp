@@ -31,4 +31,8 @@ Result<FileLock> FileLock::take(const Path& path, LockWait wait) {
   return fail(Error::io(IoKind::kOther, "lock acquisition failed due to I/O error"));
 }
 
+FileLock::~FileLock() {
+  if (descriptor_.is_open()) ::flock(descriptor_.number(), LOCK_UN);
+}
+
 }  // namespace torvane::platform

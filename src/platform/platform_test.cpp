@@ -210,6 +210,19 @@ TEST_F(Files, LocksHoldAcrossProcessesAndEndWithThem) {
   EXPECT_EQ(*read_file(path), "content");
 }
 
+// A program that is being started has all that was open, until it begins.
+TEST_F(Files, LocksAreGivenBackForThoseWhoInheritThem) {
+  auto lock = std::make_optional(FileLock::take(folder / "lock", LockWait::kNo).value());
+  const pid_t child = fork();
+  if (child == 0) {
+    while (true) pause();
+  }
+  lock.reset();
+  EXPECT_TRUE(FileLock::take(folder / "lock", LockWait::kNo));
+  kill(child, SIGKILL);
+  waitpid(child, nullptr, 0);
+}
+
 TEST_F(Files, DocumentsFolderFollowsTheDesktop) {
   setenv("HOME", folder.c_str(), 1);
   setenv("XDG_CONFIG_HOME", folder.c_str(), 1);
