@@ -77,8 +77,19 @@ struct Cutout : testing::Test {
   Cutouts cutouts;
 };
 
+// The first test, because a library stays loaded.
+TEST_F(Cutout, SaysWhatIsMissing) {
+  const auto failure = [&] { return cutouts.run_cutout_jobs(setup, session).error().detail(); };
+  const Path library = std::exchange(setup.library, folder.path() / "missing.so");
+  EXPECT_THAT(failure(), HasSubstr("没有安装 ONNX Runtime"));
+  setup.library = library;
+  EXPECT_EQ(failure(), "This capture has no JPG or PNG photos.");
+  ++lock.size;
+  EXPECT_THAT(failure(), HasSubstr("没有设置移除背景所需的模型"));
+  EXPECT_THAT(phases, ElementsAre("failed 0/0", "failed 0/0", "failed 0/0"));
+}
+
 TEST_F(Cutout, GivesEachPhotoItsMask) {
-  if (!platform::is_file(setup.library)) GTEST_SKIP() << "there is no ONNX Runtime";
   take_photo("a.jpg");
   take_photo("a.png");
   session.files.push_back({"a.mp4", 1, ""});
@@ -99,7 +110,6 @@ TEST_F(Cutout, GivesEachPhotoItsMask) {
 }
 
 TEST_F(Cutout, NamesADamagedPhotoWhenTheOthersAreDone) {
-  if (!platform::is_file(setup.library)) GTEST_SKIP() << "there is no ONNX Runtime";
   for (const char* name : {"a.png", "b.png", "c.png"}) take_photo(name);
   std::filesystem::resize_file(folder.path() / "a.png", 100);
   EXPECT_THAT(cutouts.run_cutout_jobs(setup, session).error().detail(),
@@ -112,23 +122,10 @@ TEST_F(Cutout, NamesADamagedPhotoWhenTheOthersAreDone) {
 }
 
 TEST_F(Cutout, ReadsNoPhotoThatMemoryCannotHold) {
-  if (!platform::is_file(setup.library)) GTEST_SKIP() << "there is no ONNX Runtime";
   take_photo("a.png");
   std::filesystem::resize_file(folder.path() / "a.png", media::kPictureMemoryLimit + 1);
   EXPECT_THAT(cutouts.run_cutout_jobs(setup, session).error().detail(),
               HasSubstr("file is larger than"));
-}
-
-TEST_F(Cutout, SaysWhatIsMissing) {
-  const auto failure = [&] { return cutouts.run_cutout_jobs(setup, session).error().detail(); };
-  if (platform::is_file(setup.library)) {
-    EXPECT_EQ(failure(), "This capture has no JPG or PNG photos.");
-  } else {
-    EXPECT_THAT(failure(), HasSubstr("没有安装 ONNX Runtime"));
-  }
-  ++lock.size;
-  EXPECT_THAT(failure(), HasSubstr("没有设置移除背景所需的模型"));
-  EXPECT_THAT(phases, ElementsAre("failed 0/0", "failed 0/0"));
 }
 
 TEST_F(Cutout, DownloadsTheNetworkAndChecksIt) {
