@@ -171,14 +171,14 @@ export class Draft {
     }
     try {
       const item = afresh ? await this.#classify(capture) : capture.item!;
-      const [found, questions] = await this.#inspect(capture, item);
+      const [found, questions] = await this.#inspect(capture, item, look);
       if (look !== capture.looks) return;
       // Those that are gone are left out.
       if ('paths' in item.source && item.source.paths.length < capture.paths.length) capture.paths = item.source.paths;
       [capture.item, capture.found, capture.raised, capture.failure] = [item, found, questions, null];
       capture.answers = still_asked(capture.answers, questions);
       void detect_material_gps({ item, identity: found.identity }).then(
-        (has_gps) => (capture.has_gps = has_gps),
+        (has_gps) => look === capture.looks && (capture.has_gps = has_gps),
         () => {}, // it is only said beside the facts
       );
     } catch (refusal) {
@@ -196,11 +196,11 @@ export class Draft {
     return items[0]!;
   }
 
-  async #inspect(capture: Capture, item: MaterialInput) {
+  async #inspect(capture: Capture, item: MaterialInput, look: number) {
     const inputs = { mode: 'materials' as const, items: [item] };
     const request = { inputs, isAdded: !!this.source_id, ...this.#choices(this.quality) };
     const { materials, errors, questions, titles } = await inspect_material_inputs(request);
-    capture.title = titles[item.id] ?? null;
+    if (look === capture.looks) capture.title = titles[item.id] ?? null;
     const error = errors[item.id];
     if (error !== undefined) throw error;
     const { video, projectionDetection } = materials[0]!;
