@@ -1,5 +1,5 @@
 // The pages in Debian's Chromium, with the stand-in in the program's place. No server is needed: every
-// request is answered from the folder that `npm run test:pages` has built.
+// request is answered from the folder that `npm run build:tests` has made.
 import { mkdirSync, readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import axe from 'axe-core';
