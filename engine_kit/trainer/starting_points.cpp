@@ -94,11 +94,11 @@ class Sketch {
     const float x = (float(int(cell) % across_) + 0.5f) * cell_;
     const float y = (float(int(cell) / across_) + 0.5f) * cell_;
     std::vector<Sight> sights;
+    if (!color_at(x, y) || !has(Picture::kAlpha, x, y)) return sights;
     for (const int i : {4, 0, 1, 2, 3, 5, 6, 7, 8}) {  // of three rows of three
       const float right = x + kReach * float(i % 3 - 1), down = y + kReach * float(i / 3 - 1);
-      const auto color = color_at(right, down);
-      if (color) sights.push_back({camera_.position, way(right, down), *color});
-      if (sights.empty()) break;
+      if (const auto color = color_at(right, down))
+        sights.push_back({camera_.position, way(right, down), *color});
     }
     return sights;
   }
@@ -139,12 +139,14 @@ class Sketch {
     return {r[0] * right + r[3] * down + r[6], r[1] * right + r[4] * down + r[7],
             r[2] * right + r[5] * down + r[8]};
   }
+  // More than half of what a pixel can have.
+  bool has(Picture::Plane plane, float x, float y) const {
+    const uint8_t* row = picture_.row(plane, int(y));
+    return !row || row[int(x)] >= 128;
+  }
+  // Where there is nothing it is black, as hardly a thing is.
   std::optional<Vector> color_at(float x, float y) const {
-    if (!is_inside(x, y)) return std::nullopt;
-    for (const auto plane : {Picture::kAlpha, Picture::kWeight}) {
-      const uint8_t* row = picture_.row(plane, int(y));
-      if (row && row[int(x)] < 128) return std::nullopt;
-    }
+    if (!is_inside(x, y) || !has(Picture::kWeight, x, y)) return std::nullopt;
     Vector color;
     for (const auto plane : {Picture::kRed, Picture::kGreen, Picture::kBlue})
       color[plane] = float(picture_.row(plane, int(y))[int(x)]) / 255;

@@ -411,6 +411,15 @@ TEST_F(TrainingTest, BeginsOnPlainWallsToo) {
 
   const std::vector<Point> few(dataset->points.begin(), dataset->points.begin() + 9);
   EXPECT_EQ(fill_gaps(few, *photos)->size(), 9u) << "too few to know a depth by";
+
+  for (const View& view : dataset->views) {
+    Pixels nothing{kWidth, kHeight, true, std::vector<uint8_t>(kWidth * kHeight * 4)};
+    ASSERT_TRUE(kit::write_png(view.photo, nothing));
+  }
+  for (const Alpha alpha : {Alpha::kMasked, Alpha::kTransparent}) {
+    const auto empty = Photos::open(dataset->views, kWidth, alpha, 1 << 30, 1);
+    EXPECT_EQ(fill_gaps(dataset->points, *empty)->size(), dataset->points.size());
+  }
 }
 
 TEST_F(TrainingTest, EvensOutThePhotosExposures) {
