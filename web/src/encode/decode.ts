@@ -12,6 +12,7 @@ import {
   type ReadFileSystem,
 } from '@playcanvas/splat-transform';
 import type { Tell, Write } from './splats';
+import { whole } from './whole';
 
 // Some bytes of a file, fewer where it ends. A SOG in a folder has several files.
 export type ReadAt = (file: string, offset: number, length: number) => Promise<Uint8Array>;
@@ -78,15 +79,18 @@ export async function decode(source: Source, write: Write, tell: Tell): Promise<
     const is_text = failure.message.includes("'ascii'");
     throw new Error(is_text ? '这是文本格式的 PLY。请将它另存为二进制格式。' : '文件已损坏，或不是支持的格式。', { cause: failure });
   };
-  const [model] = await readFile({ filename, inputFormat, fileSystem: files_of(source) }).catch(refuse);
+  const fileSystem = files_of(await whole(source).catch(refuse));
+  const [model] = await readFile({ filename, inputFormat, fileSystem }).catch(refuse);
   const found = facts(model!.meta);
+  // Its reader takes a damaged one for an empty one.
+  if (inputFormat === 'spz' && !found.splatCount && (await inspect(source)).splatCount) refuse(new Error('damaged SPZ'));
   const has = (layer: string) => model!.meta.availableLayers.has(layer as never);
   if (!found.splatCount || !['position', 'geometric', 'color'].every(has)) throw new Error('文件中没有高斯模型。');
   if (found.model === '2dgs' || found.shBands > 3) return found;
 
   const bytes = found.splatCount * (14 + ((found.shBands + 1) ** 2 - 1) * 3) * 4;
   let written = 0;
-  const fileSystem = {
+  const target = {
     mkdir: async () => {},
     createWriter: () => ({
       get bytesWritten() {
@@ -102,7 +106,7 @@ export async function decode(source: Source, write: Write, tell: Tell): Promise<
   };
   const pool = createChunkDataPool();
   const options = { plyLogitOpacity: true };
-  await writeSource({ filename, outputFormat: 'ply', source: only_splats(model!), pool, options }, fileSystem).catch(refuse);
+  await writeSource({ filename, outputFormat: 'ply', source: only_splats(model!), pool, options }, target).catch(refuse);
   await model!.close();
   return found;
 }

@@ -1,3 +1,5 @@
+import { gzipSync } from 'node:zlib';
+import { Mat4, Quat, Vec3 } from 'playcanvas';
 import { describe, expect, test } from 'vitest';
 import { make_scene } from '../program/fake/scene';
 import { write_compressed_ply } from './compressed_ply';
@@ -92,6 +94,58 @@ describe.each([
   });
 });
 
+// Long splats that lie in all directions, and colours that change much with the side from which they're seen.
+async function strong_model(): Promise<Splats> {
+  const splats = await model(3000, 3);
+  const wave = (i: number) => Math.sin(i * 12.9898) * 0.9;
+  for (let i = 0; i < splats.count; ++i) {
+    const turn = [wave(4 * i), wave(4 * i + 1), wave(4 * i + 2), wave(4 * i + 3)];
+    splats.quats.set(turn.map((part) => part / Math.hypot(...turn)), 4 * i);
+    splats.sizes.set([-2, -3.5, -5], 3 * i);
+    for (let k = 0; k < 45; ++k) splats.harmonics[45 * i + k] = wave(45 * (i % 12) + k) * 4096;
+  }
+  return splats;
+}
+
+// The six different numbers of each splat's covariance, in parts of its largest.
+function forms({ count, quats, sizes }: Splats) {
+  const all = new Float32Array(count * 6);
+  for (let i = 0; i < count; ++i) {
+    const turn = new Mat4().setTRS(Vec3.ZERO, new Quat(quats[4 * i + 1], quats[4 * i + 2], quats[4 * i + 3], quats[4 * i]), Vec3.ONE).data;
+    const wide = [0, 1, 2].map((axis) => Math.exp(2 * (sizes[3 * i + axis]! + 2)));
+    const pairs = [[0, 0], [0, 1], [0, 2], [1, 1], [1, 2], [2, 2]] as const;
+    all.set(pairs.map(([a, b]) => wide.reduce((sum, size, axis) => sum + size * turn[4 * axis + a]! * turn[4 * axis + b]!, 0)), 6 * i);
+  }
+  return all;
+}
+
+test.each([
+  ['spz', write_spz],
+  ['ply', write_compressed_ply],
+  ['sog', write_sog],
+] as const)('%s keeps how long splats lie, and what they look like from other sides', async (format, write) => {
+  const splats = await strong_model();
+  const [order, before] = [spatial_order(splats.places), forms(splats)];
+  const back = await read_back(format, await written((out) => write(splats, out, tell)));
+  const after = forms(back);
+  let [form, colour] = [0, 0];
+  order.forEach((splat, i) => {
+    for (let k = 0; k < 6; ++k) form = Math.max(form, Math.abs(before[splat * 6 + k]! - after[i * 6 + k]!));
+    for (let k = 0; k < 45; ++k)
+      colour = Math.max(colour, Math.abs(splats.harmonics[splat * 45 + k]! - back.harmonics[i * 45 + k]!) / 4096);
+  });
+  expect(form).toBeLessThan(0.06);
+  expect(colour).toBeLessThan(0.07);
+});
+
+test('a splat whose size is no number is as small in files as in the window', async () => {
+  const bytes = make_scene(9);
+  new DataView(bytes.buffer).setFloat32(bytes.length - 7 * 4, NaN, true);
+  const { sizes } = await gather_splats(pieces([bytes]));
+  expect(sizes[24]).toBeLessThan(-20);
+  expect(sizes[25]).toBeGreaterThan(-20);
+});
+
 describe('a model that lies too far out for SPZ', () => {
   async function enlarged(factor: number, centre: number[]) {
     const splats = await model(5000);
@@ -132,6 +186,19 @@ describe('a PLY from elsewhere', () => {
     expect((await read_back('ply', bytes)).places).toEqual((await model(1)).places);
   });
 
+  // What comes before the splats, and behind them.
+  test.each([
+    ['another element first', 'element vertex', 'element camera 2\nproperty float64 fov\nproperty uchar id\nelement vertex', 18, 0],
+    ['obj_info and new names of types', 'element vertex', 'obj_info made by hand\nelement vertex', 0, 0],
+    ['faces', 'end_header', 'element face 1\nproperty list uchar int vertex_indices\nend_header', 0, 13],
+  ])('is read rightly with %s', async (_what, from, to, before, behind) => {
+    const plain = Buffer.from(make_scene(50, 1));
+    const end = plain.indexOf('end_header') + 11;
+    const header = plain.subarray(0, end).toString().replace(from, to).replaceAll('property float ', 'property float32 ').replaceAll('\n', '\r\n');
+    const bytes = Buffer.concat([Buffer.from(header), Buffer.alloc(before, 7), plain.subarray(end), Buffer.alloc(behind, 7)]);
+    expect(await read_back('ply', bytes)).toEqual(await model(50, 1));
+  });
+
   test.each([
     ['text', ply('ascii', 'float x,float y,float z', Buffer.from('1 2 3\n')), '文本格式'],
     ['a mesh', ply('binary_little_endian', 'float x,float y,float z', new Uint8Array(12)), '没有高斯模型'],
@@ -144,5 +211,41 @@ describe('a PLY from elsewhere', () => {
     const whole = await written(async (out) => write_compressed_ply(await model(9, 1), out, tell));
     const shorter = Buffer.from(whole.slice(0, -9)).toString('latin1').replace('element sh 9', 'element sh 8');
     await expect(read_back('ply', Buffer.from(shorter, 'latin1'))).rejects.toThrow('文件已损坏');
+  });
+});
+
+describe('a file that says more than it has is refused', () => {
+  const damaged = '文件已损坏';
+
+  // One section, whose splats are kept as floats.
+  function ksplat(count: number, kept: number) {
+    const bytes = new Uint8Array(5120 + 44 * kept);
+    const view = new DataView(bytes.buffer);
+    bytes[1] = 1;
+    for (const at of [4, 8]) view.setUint32(at, 1, true);
+    for (const at of [12, 16, 4096, 4100]) view.setUint32(at, count, true);
+    for (let at = 5120; at < bytes.length; at += 44) {
+      for (const axis of [0, 1, 2]) view.setFloat32(at + 12 + 4 * axis, 0.1, true);
+      view.setFloat32(at + 24, 1, true);
+    }
+    return bytes;
+  }
+  test('when a .ksplat was half downloaded', async () => {
+    expect((await read_back('ksplat', ksplat(100, 100))).count).toBe(100);
+    await expect(read_back('ksplat', ksplat(100, 50))).rejects.toThrow(damaged);
+    await expect(read_back('ksplat', ksplat(4e9, 50))).rejects.toThrow(damaged);
+  });
+
+  function spz(version: number, count: number) {
+    const bytes = new Uint8Array(200);
+    new Uint32Array(bytes.buffer).set([0x5053474e, version, count, 0]);
+    return bytes;
+  }
+  test('when an SPZ was cut off, or has fewer splats', async () => {
+    await expect(read_back('spz', spz(4, 9))).rejects.toThrow(damaged);
+    await expect(read_back('spz', spz(4, 4e9))).rejects.toThrow(damaged);
+    await expect(read_back('spz', gzipSync(spz(2, 10)))).rejects.toThrow(damaged);
+    await expect(read_back('spz', gzipSync(spz(2, 4e9)))).rejects.toThrow(damaged);
+    expect((await read_back('spz', gzipSync(spz(2, 9)))).count).toBe(9);
   });
 });

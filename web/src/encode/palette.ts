@@ -10,6 +10,9 @@ export interface Palette {
   labels: Uint16Array; // the entry of each row
 }
 
+// Two bytes tell the entries apart. Small models have fewer, or the palette would be most of their file.
+export const entries_for = (splats: number) => Math.min(65536, 2 ** Math.floor(Math.log2(Math.max(splats, 2048)) - 1));
+
 interface Variety {
   across: Float32Array; // the direction in which rows differ most
   middle: number; // where their mean lies along it

@@ -3,11 +3,8 @@
 // window doesn't have; its tasks for codebooks and pictures run here as they are, each in a worker.
 import { WorkerQueue, ZipFileSystem } from '@playcanvas/splat-transform';
 import { spatial_order } from './order';
-import { make_palette } from './palette';
+import { entries_for, make_palette } from './palette';
 import { harmonic_unit, type Splats, type Tell, type Write } from './splats';
-
-// Two bytes tell the entries apart. Small models have fewer, or the palette would be most of their file.
-const entries_for = (splats: number) => Math.min(65536, 2 ** Math.floor(Math.log2(Math.max(splats, 2048)) - 1));
 
 export async function write_sog(splats: Splats, write: Write, tell: Tell) {
   const { count, bands, rest, places, sizes, quats, colours, opacities, harmonics } = splats;

@@ -47,14 +47,15 @@ export async function gather_splats(model: Pieces): Promise<Splats> {
         for (let axis = 0; axis < 3; ++axis) {
           places[i * 3 + axis] = block[from + place[axis]!]!;
           sizes[i * 3 + axis] = within(block[from + size[axis]!]!, 40);
-          colours[i * 3 + axis] = within(block[from + colour[axis]!]!, 1000);
+          colours[i * 3 + axis] = within(block[from + colour[axis]!]! || 0, 1000);
         }
         const [a, b, c, d] = [block[from + w]!, block[from + x]!, block[from + y]!, block[from + z]!];
-        const unit = 1 / (Math.sqrt(a * a + b * b + c * c + d * d) || 1);
-        quats[i * 4] = a * unit;
-        quats[i * 4 + 1] = b * unit;
-        quats[i * 4 + 2] = c * unit;
-        quats[i * 4 + 3] = d * unit;
+        const length = Math.sqrt(a * a + b * b + c * c + d * d);
+        const is_turned = length > 0 && length < Infinity;
+        quats[i * 4] = is_turned ? a / length : 1;
+        quats[i * 4 + 1] = is_turned ? b / length : 0;
+        quats[i * 4 + 2] = is_turned ? c / length : 0;
+        quats[i * 4 + 3] = is_turned ? d / length : 0;
         opacities[i] = 1 / (1 + Math.exp(-block[from + opacity]!));
         for (let k = 0, to = i * rest * 3; k < coefficients.length; ++k, ++to) {
           const value = Math.round(block[from + coefficients[k]!]! * harmonic_unit);
@@ -66,8 +67,9 @@ export async function gather_splats(model: Pieces): Promise<Splats> {
   return splats;
 }
 
-// A flat splat has a size whose logarithm is -Infinity; encoders find the mean of all.
-const within = (value: number, most: number) => (value < most ? (value > -most ? value : -most) : value >= most ? most : 0);
+// A flat splat has a size whose logarithm is -Infinity; encoders find the mean of all. What isn't a number is
+// as small as that, as the window shows it.
+const within = (value: number, most: number) => (value > -most ? Math.min(value, most) : -most);
 
 // Writes `width` values for each splat in the given order. `pack` puts those of one splat, which is the
 // `nth` to be written, into `values`. Bytes round what they get and keep it within 0 and 255.

@@ -1,6 +1,7 @@
 // Writes SPZ, version 2: the one that every reader of the format opens. All values of a property lie
 // together, and gzip packs the whole.
 import { pieces_of } from '../model/read';
+import { choose_axes } from './axes';
 import { spatial_order } from './order';
 import { counted, harmonic_unit, write_each, type Splats, type Tell, type Write } from './splats';
 
@@ -32,6 +33,7 @@ export async function write_spz(splats: Splats, write: Write, tell: Tell, adjust
   const { count, bands, rest, places, sizes, quats, colours, opacities, harmonics } = splats;
   const { center, scale } = adjustment ?? { center: [0, 0, 0], scale: 1 };
   const order = spatial_order(places);
+  choose_axes(splats, keeps);
 
   await gzip(write, async (packed) => {
     const write = counted(packed, 16 + count * (19 + rest * 3), tell);
@@ -63,8 +65,8 @@ export async function write_spz(splats: Splats, write: Write, tell: Tell, adjust
       for (let i = 0; i < 3; ++i) bytes[to + i] = (sizes[splat * 3 + i]! + shrink + 10) * 16;
     });
     await write_each(order, 3, write, (splat, bytes, to) => {
-      const turn = quat_with_large_w(quats, splat * 4);
-      for (let i = 0; i < 3; ++i) bytes[to + i] = turn[i]! * 127.5 + 127.5;
+      const sign = quats[splat * 4]! < 0 ? -1 : 1;
+      for (let i = 0; i < 3; ++i) bytes[to + i] = byte_of(quats[splat * 4 + 1 + i]! * sign);
     });
     // In fewer steps than a byte has, so that they pack well: 32 for the first band, 16 for the others.
     await write_each(order, rest * 3, write, (splat, bytes, to) => {
@@ -80,15 +82,17 @@ export async function write_spz(splats: Splats, write: Write, tell: Tell, adjust
   });
 }
 
-// The file has x, y and z only. Readers compute w, which is far off where it is near 0. But a splat looks
-// the same after half a turn round any of its own axes, and one of these four turns has a w of 0.5 or more.
-function quat_with_large_w(quats: Float32Array, at: number): [number, number, number] {
-  const [w, x, y, z] = [quats[at]!, quats[at + 1]!, quats[at + 2]!, quats[at + 3]!];
-  const large = Math.max(Math.abs(w), Math.abs(x), Math.abs(y), Math.abs(z));
-  if (large === Math.abs(w)) return w < 0 ? [-x, -y, -z] : [x, y, z];
-  if (large === Math.abs(x)) return x > 0 ? [-w, -z, y] : [w, z, -y];
-  if (large === Math.abs(y)) return y > 0 ? [z, -w, -x] : [-z, w, x];
-  return z > 0 ? [-y, x, -w] : [y, -x, w];
+// The file has x, y and z only, in a byte each, for a turn whose w isn't negative. Readers compute w, which is
+// far off where it is near 0.
+const byte_of = (part: number) => Math.round(part * 127.5 + 127.5);
+
+function keeps(w: number, x: number, y: number, z: number): number {
+  const sign = w < 0 ? -1 : 1;
+  const X = byte_of(x * sign) / 127.5 - 1;
+  const Y = byte_of(y * sign) / 127.5 - 1;
+  const Z = byte_of(z * sign) / 127.5 - 1;
+  const rest = 1 - X * X - Y * Y - Z * Z;
+  return rest > 0 ? Math.abs(w) * Math.sqrt(rest) + sign * (x * X + y * Y + z * Z) : 0;
 }
 
 async function gzip(write: Write, fill: (write: Write) => Promise<void>) {

@@ -5,6 +5,8 @@
 // A model is handed on in blocks while its bytes still arrive, so nobody ever holds the whole file.
 // Splats keep their order: the number of a splat is its bit in the list of deleted ones.
 
+import { read_ply_header, type PlyHeader } from './ply';
+
 export interface SplatLayout {
   count: number; // splats in the model
   stride: number; // floats that each has
@@ -17,7 +19,6 @@ export interface SplatLayout {
 export type TakeBlock = (block: Float32Array, first: number) => void;
 
 const block_bytes = 1 << 20;
-const maximum_header = 1 << 20;
 const required = 'x y z f_dc_0 f_dc_1 f_dc_2 opacity scale_0 scale_1 scale_2 rot_0 rot_1 rot_2 rot_3';
 const rest_counts = [0, 9, 24, 45];
 
@@ -55,14 +56,14 @@ export async function read_splats(
       continue;
     }
     start = joined(start, piece);
-    const end = header_end(start);
-    if (end === undefined) continue;
-    layout = read_header(new TextDecoder().decode(start.subarray(0, end)));
+    const header = read_ply_header(start, refusal);
+    if (!header) continue;
+    layout = read_layout(header);
     take = begin(layout);
     const record = layout.stride * 4;
     block = new Float32Array(Math.max(1, Math.floor(block_bytes / record)) * layout.stride);
     filling = new Uint8Array(block.buffer);
-    add(start.subarray(end));
+    add(start.subarray(header.size));
   }
   if (!layout) throw refusal('PLY header 未完整结束');
   if (done < layout.count) throw refusal('PLY data length mismatch');
@@ -90,41 +91,20 @@ function joined(a: Uint8Array, b: Uint8Array) {
   return both;
 }
 
-// Behind the line `end_header`; undefined as long as more bytes are needed.
-function header_end(start: Uint8Array): number | undefined {
-  const text = new TextDecoder('latin1').decode(start.subarray(0, maximum_header));
-  const first_line = text.split('\n', 1)[0]!;
-  if (first_line.length < text.length && first_line.trim() !== 'ply') throw refusal('缺少 ply 文件标识');
-  const end = /\n[^\S\n]*end_header[^\S\n]*\n/.exec(text);
-  if (end) return end.index + end[0].length;
-  if (start.length > maximum_header) throw refusal('PLY header 超过 1 MB');
-}
-
-function read_header(header: string): SplatLayout {
+function read_layout({ format, elements }: PlyHeader): SplatLayout {
+  const vertices = elements.filter(({ name }) => name === 'vertex');
+  if (vertices.length > 1) throw refusal('vertex 包含重复声明');
+  if (elements.some(({ name, count }) => name !== 'vertex' && count !== 0)) throw refusal('仅支持 vertex 数据元素');
+  const { count, properties } = vertices[0] ?? { count: 0, properties: [] };
   const at: Record<string, number> = Object.create(null);
   let stride = 0;
-  let count: number | undefined;
-  let format_seen = false;
-  let in_vertex = false;
-  for (const line of header.split('\n').map((text) => text.trim())) {
-    const [kind, ...words] = line.split(/\s+/);
-    if (line === 'format binary_little_endian 1.0') {
-      format_seen = true;
-    } else if (kind === 'element') {
-      if (!/^\+?\d+$/.test(words[1] ?? '')) throw refusal('element 数量无效');
-      in_vertex = words[0] === 'vertex';
-      if (in_vertex && count !== undefined) throw refusal('vertex 包含重复声明');
-      if (in_vertex) count = Number(words[1]);
-      else if (Number(words[1]) !== 0) throw refusal('仅支持 vertex 数据元素');
-    } else if (kind === 'property' && in_vertex) {
-      const [type, name] = words;
-      if (words.length !== 2 || (type !== 'float' && type !== 'float32'))
-        throw refusal('vertex 只支持标量 float32 属性');
-      if (name! in at) throw refusal('vertex 包含重复属性');
-      at[name!] = stride++;
-    }
+  for (const [type, name, ...more] of properties) {
+    if (!name || more.length > 0 || (type !== 'float' && type !== 'float32'))
+      throw refusal('vertex 只支持标量 float32 属性');
+    if (name in at) throw refusal('vertex 包含重复属性');
+    at[name] = stride++;
   }
-  if (!format_seen || !count || stride === 0) throw refusal('格式、vertex 数量或属性布局无效');
+  if (format !== 'binary_little_endian 1.0' || !count || stride === 0) throw refusal('格式、vertex 数量或属性布局无效');
   for (const name of required.split(' ')) if (!(name in at)) throw refusal(`缺少 ${name} 属性`);
 
   let rest = 0;
