@@ -287,7 +287,7 @@ void TaskService::finish(Run& run, const Result<PipelineResult>& result) {
     });
     settle_project(*task);
     if (const auto saved = store_.save(run.task_id); !saved) {
-      log::error("tasks", "Could not persist task terminal state: {}", saved.error().text());
+      log::warning("tasks", "Could not persist task terminal state: {}", saved.error().text());
     } else if (result && task->project_path) {
       finish_publication(*task->project_path);
     }
