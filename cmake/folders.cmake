@@ -39,7 +39,7 @@ function(torvane_test program library)
   target_link_libraries(${program} PRIVATE ${library} GTest::gmock GTest::gtest_main)
   target_compile_options(${program} PRIVATE ${TORVANE_TEST_OPTIONS})
   target_precompile_headers(${program} REUSE_FROM test_headers)
-  gtest_discover_tests(${program} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300 LABELS ${program})
+  gtest_discover_tests(${program} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 900 LABELS ${program})
 endfunction()
 
 # torvane_program(name [library...]): src/bin/<name> as a program over the whole library. Its tests

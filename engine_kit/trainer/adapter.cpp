@@ -133,10 +133,10 @@ std::string Adapters::reason() const {
                      is_best ? "" : ", but this one was asked for");
 }
 
-Adapters find_adapters() {
+Adapters find_adapters(std::optional<std::chrono::milliseconds> patience) {
   const auto wish = find_wish();
-  const auto cards =
-      card::find_trusted_cards(wish && wish->is_software(), wish.value_or(Wish()).patience());
+  const auto cards = card::find_trusted_cards(wish && wish->is_software(),
+                                              patience.value_or(wish.value_or(Wish()).patience()));
   Adapters adapters;
   for (const auto& [card, driver, reason] : cards.refused) {
     adapters.refused.push_back(

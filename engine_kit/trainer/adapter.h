@@ -1,6 +1,7 @@
 // What a training can run on: the graphics cards of this machine and, after them, its processor.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -32,8 +33,9 @@ struct Adapters {
   // Why the wanted one trains, where there is one.
   std::string reason() const;
 };
-// Before this process has other threads.
-Adapters find_adapters();
+// Before this process has other threads. Cards have as long to show what they can as the caller of
+// the program waits, or as long as is said here.
+Adapters find_adapters(std::optional<std::chrono::milliseconds> patience = {});
 
 // Of the machine, in bytes.
 uint64_t free_memory();

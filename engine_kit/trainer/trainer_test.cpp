@@ -7,6 +7,7 @@
 #include "base/numbers.h"
 #include "gmock/gmock.h"
 #include "gtest/gtest.h"
+#include "trainer/adapter.h"
 #include "trainer/loss.h"
 #include "trainer/model_files.h"
 #include "trainer/photos.h"
@@ -345,9 +346,10 @@ TEST_F(TrainingTest, LearnsViewsThatItHasNotSeen) {
   EXPECT_GT(psnr.back(), psnr.front() + 3);
   EXPECT_GT(psnr.back(), 25);
   for (const char* line :
-       {"\nLoading dataset\n", "\nInitial splat initialization started\n", "s: 100 splats\n",
-        "\nTraining progress: iteration=400 total=400 lod=0 ", "\nRefine iter 400, ",
-        "\nExport succeeded", "\nTraining loop completed\n", "\nDone training!\n"}) {
+       {"\nTrains on ", "\nLoading dataset\n", "\nInitial splat initialization started\n",
+        "s: 100 splats\n", "\nTraining progress: iteration=400 total=400 lod=0 ",
+        "\nRefine iter 400, ", "\nExport succeeded", "\nTraining loop completed\n",
+        "\nDone training!\n"}) {
     EXPECT_THAT(output.text, HasSubstr(line));
   }
 
@@ -537,6 +539,15 @@ TEST_F(TrainingTest, MasksAndAlphaSayWhatCounts) {
   EXPECT_EQ(transparent.planes[Picture::kAlpha][left], 0);
   EXPECT_EQ(transparent.planes[Picture::kRed][left], 0);
   EXPECT_EQ(transparent.planes[Picture::kAlpha][right], 255);
+
+  // The program leaves the photo as it saw it beside the model's view.
+  for (const auto& [mode, red] : {std::pair{"masked", 255}, {"transparent", 0}}) {
+    const Output output = run("--total-train-iters 1 --eval-split-every 4 --eval-save-to-disk "s +
+                              "--alpha-mode " + mode);
+    const auto seen = kit::read_pixels(folder_ / "out" / "eval_1_4.png");
+    ASSERT_TRUE(seen) << output.text;
+    EXPECT_EQ(seen->values[4 * (10 * 2 * kWidth + 10)], red) << mode;
+  }
 }
 
 TEST(Pixels, SixteenBitsBecomeEight) {
@@ -637,22 +648,26 @@ TEST_F(BrokenCard, IsLeftOut) {
 
 TEST_F(BrokenCard, ThatIsSlowIsTheLastChoice) {
   set("BROKEN_DRIVER_CARD", "1");
-  const std::string card = "AdapterInfo . name: \"Test card\", [^}]*DiscreteGpu, number: 1, [^}]*}";
+  set("CUBECL_WGPU_DEFAULT_DEVICE", "IntegratedGpu(0)");
+  Adapters found;
+  const auto choices = [&] {
+    found = find_adapters(24h);  // however busy this machine is
+    std::vector<std::string> kinds;
+    for (const Adapter& adapter : found.all) kinds.push_back(adapter.kind);
+    return kinds;
+  };
   // One that is busy later has still computed right.
-  for (const char* fault : {"slow", "full", "closed"}) {
+  for (const auto& [fault, reason] : {std::pair("slow", "takes [0-9.]+ times as long"),
+                                      {"full", "is busy, and was slower"},
+                                      {"closed", "is busy, and was slower"}}) {
     breaks(fault);
-    EXPECT_THAT(ask_program("DiscreteGpu(2)"), testing::ContainsRegex(", " + card + "]")) << fault;
-  }
-  for (const auto& [fault, reason] :
-       {std::pair("slow", "takes [0-9.]+ times as long"), {"full", "is busy, and was slower"}}) {
-    breaks(fault);
-    EXPECT_THAT(ask_program("IntegratedGpu(0)"),
-                testing::ContainsRegex("Trains on .*: Test card "s + reason));
+    EXPECT_THAT(choices(), testing::ElementsAre("IntegratedGpu", "DiscreteGpu")) << fault;
+    EXPECT_THAT(found.reason(), testing::ContainsRegex("^Test card "s + reason));
   }
   // It was slow because others used it. Once it was fast, that is known.
   std::filesystem::remove(folder_ / "fault");
   for (int time : {1, 2}) {
-    EXPECT_THAT(ask_program("DiscreteGpu(2)"), testing::ContainsRegex("\\[" + card + ", ")) << time;
+    EXPECT_THAT(choices(), testing::ElementsAre("DiscreteGpu", "IntegratedGpu")) << time;
     breaks("slow");
   }
 }

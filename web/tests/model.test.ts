@@ -15,6 +15,18 @@ const with_model = (use: (page: Page) => Promise<void>, scene = '') =>
 const splats = async (page: Page) => Number((await page.locator('.model header small').first().innerText()).replace(/ .*|,/g, ''));
 const saved = (page: Page) => page.getByRole('status').getByText('Saved', { exact: true }).waitFor();
 
+// What the program answers to a command from now on; null when it carries it out again.
+const refuse = (page: Page, command: string, why: string | null) =>
+  page.evaluate(
+    ([command, why]) => {
+      const { refusals } = (globalThis as any).stand_in.model;
+      if (why) refusals[command] = why;
+      else delete refusals[command];
+    },
+    [command, why] as const,
+  );
+const export_runs = '已有导出正在进行\nfound=export_runs';
+
 async function drag(page: Page, places: [number, number][], button: 'left' | 'right' = 'left') {
   const { x, y, width, height } = (await page.locator('canvas').boundingBox())!;
   const at = ([right, down]: [number, number]) => [x + right * width, y + down * height] as const;
@@ -160,13 +172,7 @@ test('how a model was tidied is still known after a deletion that was undone', (
 test('who tidies while an export reads the model is told to wait, and it is done afterwards', () =>
   with_model(async (page) => {
     const all = await splats(page);
-    const refuse = (why: string | null) =>
-      page.evaluate((why) => {
-        const { refusals } = (globalThis as any).stand_in.model;
-        if (why) refusals.apply_gaussian_cleanup = why;
-        else delete refusals.apply_gaussian_cleanup;
-      }, why);
-    await refuse('已有导出正在进行\nfound=export_runs');
+    await refuse(page, 'apply_gaussian_cleanup', export_runs);
     await page.keyboard.press('t');
     await page.getByText('Normal').click();
     await page.getByText('Tidying when the export is done.').waitFor();
@@ -175,8 +181,20 @@ test('who tidies while an export reads the model is told to wait, and it is done
     await page.getByRole('menuitem', { name: 'Add captures…' }).click();
     await page.getByRole('alert').getByText('A model is being exported').waitFor();
     await take_picture(page, 'refusal');
-    await refuse(null);
+    await refuse(page, 'apply_gaussian_cleanup', null);
     await page.getByText('floating splats removed').waitFor();
+  }));
+
+test('what is deleted while an export reads the model is saved afterwards', () =>
+  with_model(async (page) => {
+    await refuse(page, 'begin_gaussian_edit_save', export_runs);
+    await page.keyboard.press('s');
+    await drag(page, [[0.45, 0.3], [0.55, 0.35]]);
+    await page.keyboard.press('Delete');
+    await expect.poll(() => sent(page, 'begin_gaussian_edit_save')).toBeDefined();
+    await refuse(page, 'begin_gaussian_edit_save', null);
+    await saved(page);
+    expect(await page.evaluate(() => (globalThis as any).stand_in.model.editing.revision)).toBe(1);
   }));
 
 test('a capture that lies askew is placed upright when it is first opened, and only then', () =>
@@ -363,13 +381,11 @@ test('a model whose file has changed opens, and says so', () =>
 
 test('a model from elsewhere that has moved is found again, also after a wrong choice', () =>
   with_window({ scene: 'moved_model' }, async (page) => {
-    const refuse = (why: object) =>
-      page.evaluate((why) => Object.assign((globalThis as any).stand_in.model.refusals, why), why);
-    await refuse({ relink_imported_project: '文件中没有高斯模型。' });
+    await refuse(page, 'relink_imported_project', '文件中没有高斯模型。');
     await page.getByRole('option', { name: 'Garden pavilion' }).click();
     await page.getByRole('button', { name: 'Find it…' }).click();
     await page.getByText('There is no splat model in this file.').waitFor();
-    await page.evaluate(() => delete (globalThis as any).stand_in.model.refusals.relink_imported_project);
+    await refuse(page, 'relink_imported_project', null);
     await page.getByRole('button', { name: 'Find it…' }).click();
     await page.getByRole('toolbar', { name: 'Tools' }).waitFor();
   }));

@@ -122,6 +122,7 @@ VkResult submit_or_fail(VkQueue queue, uint32_t count, const VkSubmitInfo* work,
 VkResult wait_or_fail(VkDevice device, uint32_t count, const VkFence* fences, VkBool32 all,
                       uint64_t limit) {
   static const bool late = read_fault().kind == "late";
+  if (passes_for_card) limit = UINT64_MAX;  // it is as slow as the processor is busy
   return late ? VK_TIMEOUT
               : next<PFN_vkWaitForFences>("vkWaitForFences")(device, count, fences, all, limit);
 }

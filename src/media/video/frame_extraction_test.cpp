@@ -86,6 +86,9 @@ TEST(FrameMap, OnlyAnExactExtractionIsValid) {
             "FFmpeg exact frame mapping: planned=3, unique=3, emitted=2, images=2, masks=0, "
             "drop_frames=unknown, sequence_valid=true, emitted_unique=true, "
             "alpha_mapping_valid=true, missing=7,9, unexpected=8");
+  ExtractionOutcome mixed_up = good;
+  std::swap(mixed_up.frames[0].output_sequence, mixed_up.frames[1].output_sequence);
+  EXPECT_FALSE(evaluate_frame_mapping(mixed_up).mapping_valid);
   ExtractionOutcome masks = good;
   masks.alpha = true;
   EXPECT_FALSE(evaluate_frame_mapping(masks).mapping_valid) << "no masks";

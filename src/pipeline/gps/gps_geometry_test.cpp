@@ -45,6 +45,8 @@ TEST(GpsGeometry, TellsWhatPositionsAreGoodFor) {
       {"a line", photos({{0, 0, 0}, {4, 2, 0}, {8, 4, 0}, {12, 6, 0}, {16, 8, 0}}), true, false},
       {"two are the same place", photos({{0, 0, 0}, {10, 0, 0}, {0, 10, 0}, {5, 5, 0}, {5, 5, 9}}),
        true, false},
+      {"two are half a metre away from others",
+       photos({{0, 0, 0}, {0.3, 0.4, 0}, {10, 0, 0}, {10.3, 0.4, 0}, {5, 5, 0}}), true, true},
       {"all are the same place", photos({{0, 0, 0}, {0, 0, 0}, {0, 0, 0}, {0, 0, 0}, {0, 0, 0}}),
        false, false},
       {"two, far enough apart", photos({{0, 0, 0}, {6, 0, 0}}), true, false},

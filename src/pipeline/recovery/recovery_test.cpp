@@ -157,10 +157,17 @@ TEST_F(Recovery, SettlesTheDatabaseOfAKilledEngine) {
   EXPECT_EQ(*recover_working_database(run, log), DatabaseRecovery::kRecovered);
   EXPECT_TRUE(reconstruction::check_database_sidecars(run.database()));
 
-  // What is known of its matches no longer holds.
+  // What is known of it holds, until its matches are others.
+  const auto known =
+      reconstruction::fingerprint_colmap_database_stable(run.database())->fingerprint;
+  auto& kept = run.state.artifact_manifests.entries;
+  kept["features"].semantic_identity = known.features_fingerprint;
+  kept["matching"].semantic_identity = known.matches_fingerprint;
+  run.state.features_complete = run.state.matching_complete = true;
   leave_changes();
-  run.state.matching_complete = true;
-  run.state.artifact_manifests.entries["matching"].semantic_identity = "other";
+  EXPECT_EQ(*recover_working_database(run, log), DatabaseRecovery::kRecovered);
+  leave_changes();
+  kept["matching"].semantic_identity = "other";
   EXPECT_EQ(*recover_working_database(run, log), DatabaseRecovery::kRebuildRequired);
   EXPECT_EQ(run.state.database_recovery_pending, "sqlite_recovery_matching_changed");
   ASSERT_TRUE(apply_pending_database_recovery(run, log));

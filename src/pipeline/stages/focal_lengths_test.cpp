@@ -92,6 +92,15 @@ TEST_F(FocalLengths, AChangeMakesWhatWasMadeBeforeOutdated) {
   EXPECT_FALSE(state.features_complete);
 }
 
+TEST_F(FocalLengths, EachCameraHasItsOwn) {
+  state.inputs->camera_grouping_policy_version.reset();  // each photo may be of another one
+  photo("b.png", 5);
+  EXPECT_EQ(find(), (std::vector{200.0, 250.0}));
+  const auto& records = *state.inputs->temporary_png_focal_records;
+  EXPECT_EQ(focal_camera_params(records, "photos", 0), "200,20,15,0");
+  EXPECT_EQ(focal_camera_params(records, "photos", 1), "250,20,15,0");
+}
+
 TEST_F(FocalLengths, AnInterruptedChangeIsCompletedAsItWasBegun) {
   const Path archive = paths.work_dir / "cache-archive";
   platform::write_new_file(archive, "in the way").value();

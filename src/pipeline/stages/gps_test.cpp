@@ -196,6 +196,23 @@ TEST_F(Gps, PlacesTheModelOnce) {
   EXPECT_EQ(used, "gps-v1/model");
 }
 
+// Others would pull the model to a height that nobody has measured.
+TEST_F(Gps, HeightIsThatOfThePhotosThatKnowIt) {
+  write(Path("photos") / name(5),
+        media::fixtures::jpeg({8, 4}, media::fixtures::xmp_segment(media::fixtures::xmp(
+                                          "exif:GPSLatitude='48.00027' exif:GPSLongitude='11' "
+                                          "exif:GPSHPositioningError='1.5'"))));
+  EXPECT_EQ(place(), "");
+  EXPECT_EQ(state.gps->status, "complete");
+  const Path work = paths.colmap_dir / "gps-v1";
+  EXPECT_THAT(*platform::read_file(work / "reference.txt"),
+              testing::AllOf(HasSubstr("4.jpg "), testing::Not(HasSubstr("5.jpg "))));
+  const auto database = SqliteDatabase::open_writable(work / "database.db").value();
+  auto priors = database.query("SELECT COUNT(*) FROM pose_priors").value();
+  ASSERT_TRUE(priors.next());
+  EXPECT_EQ(priors.integer(0), 5);
+}
+
 // A run that goes on after the memory card was taken out.
 TEST_F(Gps, StaysWithoutThePhotos) {
   ASSERT_TRUE(platform::create_folders(paths.frames_dir));

@@ -153,6 +153,19 @@ TEST_F(EditedModel, AllWaysOfReadingAgree) {
   EXPECT_THAT(view.read(0, 1).error().detail(), EndsWith("模型源文件已发生变化，请重新打开预览"));
 }
 
+// Half of it would be of the one, half of the other.
+TEST_F(EditedModel, IsOfOneSource) {
+  const std::string text = TestModel().add({}).text();
+  const Path source = write("a.ply", text);
+  const ExportView view = ExportView::open(source, {}).value();
+  const auto written = view.write_new(folder / "b.ply", {}, [&](uint64_t done, uint64_t total) {
+    if (done == total) write("a.ply", text + "another");
+  });
+  ASSERT_FALSE(written);
+  EXPECT_THAT(written.error().detail(), EndsWith("模型源文件已发生变化，请重新打开预览"));
+  EXPECT_THAT(names(), testing::ElementsAre("a.ply"));
+}
+
 TEST_F(EditedModel, TellsHowFarItIs) {
   TestModel model;
   for (int i = 0; i < 50000; ++i) model.add({{"x", i}});
