@@ -1,5 +1,6 @@
-// Photos that join a finished project, as earlier versions have begun it.
+// Photos that join a finished project, today and as earlier versions have begun it.
 #include "pipeline/earlier/test_earlier_project.h"
+#include "pipeline/reshoot/frozen_frame.h"
 #include "pipeline/stages/scripted_captures.h"
 #include "pipeline/test_reshoot.h"
 
@@ -14,11 +15,20 @@ class EarlierReshoot : public ReshootTest {
   const platform::TemporaryFolder folder;
 };
 
-TEST_F(EarlierReshoot, GoesOnWithTheEnginesOfThisMachine) {
+TEST_F(EarlierReshoot, GoesOnAsOneOfTodayDoes) {
   const ProjectPaths first = projects.make({sample / "first"});
   generate(first);
+  const auto before = all_files(first.root);
   const ProjectPaths grown = add_photos(projects, first, sample / "later");
   generate(grown);
+  EXPECT_EQ(all_files(first.root), before);
+  const PipelineStateFile state = *load_pipeline_state(grown);
+  EXPECT_EQ(state.inputs->source_adoption.size(), 1);
+  EXPECT_GT(state.reshoot->connection_proof->new_registered, 5);
+  EXPECT_TRUE(*stands_in_same_frame(first.colmap_dir / "authoritative",
+                                    grown.colmap_dir / "authoritative",
+                                    state.inputs->sources.front().names));
+
   for (const char* layout : {"reshoot-features", "reshoot-reconstruction"}) {
     SCOPED_TRACE(layout);
     const ProjectPaths earlier = make_earlier_project(layout, grown, folder.path() / layout);
