@@ -225,6 +225,10 @@ const std::vector<Explanation>& explanations() {
        "新素材没有与原场景连接起来",
        "请多拍一些既有原场景、又有新内容的画面，然后再次添加。",
        {kNewCapture}},
+      {{kUnknownLens},
+       "无法确定拍摄这些图片的镜头",
+       "运动相机的广角画面弯曲得太厉害。请将相机的视野设为“线性”或更窄，然后重新拍摄。",
+       {kNewCapture}},
       {{kMapperSource, kNoUsableModel},
        "能连接在一起的图片太少",
        "这些图片的共同内容太少，或者都是在同一个位置拍摄的。请在光线充足时绕着场景慢慢走，让每张图"

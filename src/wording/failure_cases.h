@@ -90,6 +90,13 @@ inline std::vector<FailureCase> failure_cases() {
       // Its own words say what to do.
       {named(FailureName::kUnusableCaptures, Error::message("图片太不同。请重新拍摄。")),
        "图片太不同。请重新拍摄.", "图片太不同。请重新拍摄。"},
+      {named(FailureName::kUnknownLens, named(FailureName::kNoUsableModel, Error::message("x"))),
+       "The lens that took these pictures can't be worked out.\nThe wide pictures of action "
+       "cameras "
+       "are bent too much. Set the camera's field of view to \"linear\" or a narrower one, then "
+       "capture again.",
+       "无法确定拍摄这些图片的镜头。\n"
+       "运动相机的广角画面弯曲得太厉害。请将相机的视野设为“线性”或更窄，然后重新拍摄。"},
       {Error::engine_failed(memory),
        "The graphics card ran out of memory.\nClose other programs that use it, then try again, or "
        "choose a lower quality.",

@@ -134,7 +134,8 @@ constexpr std::string_view kHowToCapture =
     "scene slowly, in good light, so that each picture shows most of what the one before shows.";
 
 bool pictures_did_not_fit(const TaskRecord& task) {
-  return task.error && task.error->classification == name_of(FailureClass::kMapperSource);
+  return task.error && task.error->classification == name_of(FailureClass::kMapperSource) &&
+         std::ranges::count(names_in(task.error->message), name_of(FailureName::kUnknownLens)) == 0;
 }
 
 bool few_pictures_joined(const pipeline::PipelineResult& result) {

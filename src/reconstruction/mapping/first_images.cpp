@@ -14,6 +14,7 @@ struct Candidate {
   bool has_focal_length = false;  // from the picture's metadata
   std::vector<int64_t> neighbours;
   uint64_t matches = 0;
+  uint64_t most_matches = 0;  // with one neighbour
 };
 using Candidates = std::map<int64_t, Candidate>;
 
@@ -51,6 +52,7 @@ Result<> read_matches(const ColmapDatabase& database, Candidates& images,
     const auto matches = TRY(row.number<uint64_t>(1));
     for (auto& [image, neighbour] : {std::pair{&one->second, second}, {&other->second, first}}) {
       image->neighbours.push_back(neighbour);
+      image->most_matches = std::max(image->most_matches, matches);
       if (__builtin_add_overflow(image->matches, matches, &image->matches))
         return fail("COLMAP correspondence count overflow");
     }
@@ -86,6 +88,13 @@ std::vector<uint32_t> choose(const Candidates& images) {
   return chosen;
 }
 
+bool match_well(const Candidates& images) {
+  constexpr uint64_t kFirstPair = 100;  // COLMAP begins with no fewer matches
+  const auto well = std::ranges::count_if(
+      images, [](const auto& image) { return image.second.most_matches >= kFirstPair; });
+  return static_cast<size_t>(well) * 3 >= images.size() * 2;
+}
+
 }  // namespace
 
 Result<std::optional<FirstImages>> select_first_images(const MapperCommand& command,
@@ -98,7 +107,9 @@ Result<std::optional<FirstImages>> select_first_images(const MapperCommand& comm
   if (!listed.empty() && images->size() != listed.size())
     return fail("Mapper image list does not match the feature database");
   TRY(read_matches(database, *images, cancel));
-  return FirstImages{.image_ids = choose(*images), .input_images = images->size()};
+  return FirstImages{.image_ids = choose(*images),
+                     .input_images = images->size(),
+                     .match_well = match_well(*images)};
 }
 
 }  // namespace torvane::reconstruction

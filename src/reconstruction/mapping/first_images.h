@@ -10,6 +10,8 @@ namespace torvane::reconstruction {
 struct FirstImages {
   std::vector<uint32_t> image_ids;  // the best first, at most three
   uint64_t input_images = 0;        // that the mapper works on
+  // Most of them match another one so well that a model could begin with the two.
+  bool match_well = false;
 };
 
 // Images with many good matches that lie in different parts of the capture. The same database gives

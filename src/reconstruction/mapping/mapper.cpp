@@ -13,6 +13,7 @@
 #include "reconstruction/mapping/mapper_output.h"
 #include "reconstruction/mapping/model_selection.h"
 #include "reconstruction/mapping/name_list.h"
+#include "reconstruction/mapping/turned_camera.h"
 
 namespace torvane::reconstruction {
 namespace {
@@ -26,13 +27,15 @@ const EngineFailure* no_model_failure(const Error& error) {
 // Begins the model again with other images.
 class OtherFirstImages {
  public:
-  OtherFirstImages(const MapperCommand& command, FirstImages images, MapperAttempts& attempts,
-                   const engines::EngineStep& step, const CancelToken& cancel)
+  OtherFirstImages(const MapperCommand& command, FirstImages images, bool began_with_bad_cameras,
+                   MapperAttempts& attempts, const engines::EngineStep& step,
+                   const CancelToken& cancel)
       : command_(command),
         images_(std::move(images)),
         attempts_(attempts),
         step_(step),
-        cancel_(cancel) {}
+        cancel_(cancel),
+        has_bad_cameras_(began_with_bad_cameras) {}
 
   // Until one gives a model of all images.
   Result<> run() {
@@ -41,14 +44,24 @@ class OtherFirstImages {
       TRY(try_image(i));
     }
     if (best_) return select_mapper_model(*best_, command_.output, cancel_);
-    if (auto failure = attempts_.take_last_failure())
-      return fail(Error::engine_failed(*std::move(failure)));
-    return fail(FailureName::kNoUsableModel,
-                "COLMAP initialization produced invalid camera parameters; bounded alternative "
-                "initializations did not produce a better valid reconstruction");
+    const Error failed = failure();
+    return fail(is_lens_unknown() ? named(FailureName::kUnknownLens, failed) : failed);
   }
 
  private:
+  Error failure() {
+    if (auto last = attempts_.take_last_failure()) return Error::engine_failed(*std::move(last));
+    return named(FailureName::kNoUsableModel,
+                 Error::message("COLMAP initialization produced invalid camera parameters; bounded "
+                                "alternative initializations did not produce a better valid "
+                                "reconstruction"));
+  }
+  // The images fit together, but no lens that can exist fits them. Who only turns on the spot tells
+  // as little of it.
+  bool is_lens_unknown() const {
+    return has_bad_cameras_ && images_.match_well &&
+           !camera_only_turned(command_.database).value_or(false);
+  }
   bool is_complete() const { return best_ && best_->registered_images >= images_.input_images; }
 
   template <class... Args>
@@ -81,6 +94,7 @@ class OtherFirstImages {
     auto model = TRY(find_mapper_model(command.output, cancel_));
     if (!model) return {};
     if (!model->is_valid()) {
+      has_bad_cameras_ = true;
       explain("Initialization check {}: initialization_rejection=invalid_intrinsics\n{}", i + 1,
               join(model->camera_problems, "\n"));
     } else if (!best_ || model->registered_images > best_->registered_images) {
@@ -99,6 +113,7 @@ class OtherFirstImages {
   const engines::EngineStep& step_;
   const CancelToken& cancel_;
   std::optional<MapperModel> best_;
+  bool has_bad_cameras_;  // in some attempt
 };
 
 // The images to begin again with, when the first result can't stay. The log is told why.
@@ -161,7 +176,8 @@ Result<> run_colmap_mapper(MapperCommand command, const engines::EngineStep& ste
 
   if (no_model) attempts.remember(*no_model);
   const Result<> ended =
-      images ? OtherFirstImages(command, **std::move(images), attempts, step, run.cancel).run()
+      images ? OtherFirstImages(command, **std::move(images), !no_model, attempts, step, run.cancel)
+                   .run()
              : fail(images.error());
   if (!ended) return fail(attempts.with_history(ended.error()));
   return {};

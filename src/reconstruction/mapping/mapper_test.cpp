@@ -1,5 +1,6 @@
 #include "reconstruction/mapping/mapper.h"
 
+#include "base/failure_name.h"
 #include "engines/pipeline_error.h"
 #include "reconstruction/mapping/first_images.h"
 #include "reconstruction/mapping/mapper_attempts.h"
@@ -220,6 +221,26 @@ TEST_F(Mapper, FailureTellsTheUserWhatHappenedAndTheLogTheRest) {
 
   answers({gives("bad-7"), gives("bad-8"), gives("bad-8"), gives("bad-7")});
   EXPECT_THAT(map().error().detail(), HasSubstr("produced invalid camera parameters"));
+}
+
+TEST_F(Mapper, ALensThatCannotBeFoundIsNamedWhenNothingElseIsWrong) {
+  const auto names_lens = [&](const std::vector<std::string>& runs) {
+    EXPECT_TRUE(platform::remove_tree(command.output));
+    answers(runs);
+    const auto mapped = map();
+    EXPECT_FALSE(mapped);
+    return is_named(mapped.error(), FailureName::kUnknownLens);
+  };
+  const std::string bad = gives("bad-7");
+  EXPECT_FALSE(names_lens({bad, bad, bad, bad})) << "few of these images have much in common";
+
+  std::vector<DatabasePair> ring;
+  for (int64_t image = 1; image < 10; ++image) ring.push_back({image, image + 1, 100});
+  ASSERT_TRUE(platform::remove_file(database));
+  make_database(database, 10, ring);
+  EXPECT_TRUE(names_lens({bad, bad, bad, bad}));
+  EXPECT_TRUE(names_lens({kNoModel, kNoModel, bad, kNoModel}));
+  EXPECT_FALSE(names_lens({kNoModel, kNoModel, kNoModel, kNoModel}));
 }
 
 TEST_F(Mapper, AnImageOverWhichColmapCrashesIsLeftOut) {
