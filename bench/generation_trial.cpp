@@ -29,8 +29,8 @@ double seconds_since(Clock::time_point start) {
 }
 
 Result<> make_project(const Path& folder, const std::vector<Path>& captures) {
-  std::vector<MaterialInput> materials = TRY(classify_input_paths(captures));
-  for (MaterialInput& material : materials)
+  std::vector<CaptureInput> materials = TRY(classify_input_paths(captures));
+  for (CaptureInput& material : materials)
     material.identity = TRY(compute_input_identity(material.source));
   PipelineStateFile state;
   state.ordinary_image_preparation_version = 1;
@@ -40,7 +40,7 @@ Result<> make_project(const Path& folder, const std::vector<Path>& captures) {
   state.generation_policy = presets::GenerationPolicy();
   state.inputs = InputCheckpoint{.camera_grouping_policy_version = 2,
                                  .ordinary_image_preparation_version = 1,
-                                 .request = {MaterialInputs{.items = std::move(materials)}}};
+                                 .request = {CaptureInputs{.items = std::move(materials)}}};
   TRY(create_project_folder({.name = "trial", .folder = folder}, std::move(state)));
   return {};
 }

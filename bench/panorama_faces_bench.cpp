@@ -51,7 +51,7 @@ void measure(benchmark::State& state, Make make) {
 void merivon(benchmark::State& state) {
   ColmapSparseModel model{
       .cameras = {{1, ColmapCameraModel::kEquirectangular, kWidth, kWidth / 2, {8192, 4096}}}};
-  std::vector<media::PanoramaFrameRecord> records;
+  std::vector<media::FrameOrigin> records;
   for (int i = 1; i <= kPanoramas; ++i) {
     records.push_back({.prepared_name = fmt::format("{}.jpg", i)});
     model.images.push_back({.camera_id = 1, .name = records.back().prepared_name});

@@ -107,7 +107,7 @@ Error with_cause(const Error& cause, const Error& error);
 
 // Names of FailureName, IoKind and FailureClass: all that an error is known by, whatever its code.
 std::vector<std::string_view> names_of(const Error& error);
-// The same of a text that was kept or sent, where they stand on lines of their own.
+// The names in a text that was kept or sent, where they stand on lines of their own.
 std::vector<std::string_view> names_in(std::string_view text);
 
 }  // namespace torvane

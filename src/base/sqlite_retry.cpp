@@ -15,7 +15,7 @@ Result<bool> wait_for_sqlite_retry(std::chrono::steady_clock::time_point first_b
   return true;
 }
 
-bool is_invalid_database_failure(const Error& error) {
+bool means_unusable_file(const Error& error) {
   switch (error.kind()) {
     case Error::Kind::kDamaged:
     case Error::Kind::kUnsupportedPath:

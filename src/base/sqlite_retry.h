@@ -13,6 +13,6 @@ Result<bool> wait_for_sqlite_retry(std::chrono::steady_clock::time_point first_b
                                    const CancelToken& cancel);
 
 // The database itself is unusable, as opposed to being held by others or out of reach.
-bool is_invalid_database_failure(const Error& error);
+bool means_unusable_file(const Error& error);
 
 }  // namespace torvane

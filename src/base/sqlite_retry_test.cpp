@@ -16,13 +16,13 @@ TEST(SqliteRetry, EndsAfterTwoSecondsOrACancel) {
 }
 
 TEST(SqliteRetry, TellsABrokenDatabaseFromOneThatIsHeld) {
-  EXPECT_TRUE(is_invalid_database_failure(Error::damaged("database disk image is malformed")));
-  EXPECT_TRUE(is_invalid_database_failure(Error::unsupported_path("a").with_context("b")));
-  EXPECT_TRUE(is_invalid_database_failure(Error::io(ENOENT)));
-  EXPECT_FALSE(is_invalid_database_failure(Error::io(EACCES)));
-  EXPECT_FALSE(is_invalid_database_failure(Error::io(IoKind::kWouldBlock, "held")));
-  EXPECT_FALSE(is_invalid_database_failure(Error::cancelled()));
-  EXPECT_FALSE(is_invalid_database_failure(Error::message("std::bad_alloc")));
+  EXPECT_TRUE(means_unusable_file(Error::damaged("database disk image is malformed")));
+  EXPECT_TRUE(means_unusable_file(Error::unsupported_path("a").with_context("b")));
+  EXPECT_TRUE(means_unusable_file(Error::io(ENOENT)));
+  EXPECT_FALSE(means_unusable_file(Error::io(EACCES)));
+  EXPECT_FALSE(means_unusable_file(Error::io(IoKind::kWouldBlock, "held")));
+  EXPECT_FALSE(means_unusable_file(Error::cancelled()));
+  EXPECT_FALSE(means_unusable_file(Error::message("std::bad_alloc")));
 }
 
 }  // namespace

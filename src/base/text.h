@@ -19,8 +19,8 @@ std::optional<std::string_view> text_after(std::string_view text, std::string_vi
 // The parts between separators, empty ones included; an empty text gives one empty part. The parts
 // point into the text.
 std::vector<std::string_view> split(std::string_view text, char separator);
-// The same at line ends, without the carriage return before a line feed and without an empty last
-// line.
+// The parts between line ends, without the carriage return before a line feed and without an empty
+// last line.
 std::vector<std::string_view> lines(std::string_view text);
 // What stands between white space, never empty.
 std::vector<std::string_view> words(std::string_view text);

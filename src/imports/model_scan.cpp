@@ -4,7 +4,7 @@
 
 #include "base/text.h"
 #include "imports/model_files.h"
-#include "pipeline/inputs/material_screening.h"
+#include "pipeline/inputs/capture_screening.h"
 #include "platform/files.h"
 #include "platform/random.h"
 

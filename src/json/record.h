@@ -88,11 +88,11 @@ struct Record {
 
 // One of several records, told apart by a member that names the alternative:
 //
-//   struct InputSource {
+//   struct CaptureFiles {
 //     std::variant<VideoSource, FolderSource> value;
 //     static const json::Type& json();
 //   };
-//   JSON_TAGGED(InputSource, "kind", "video", "imageFolder");
+//   JSON_TAGGED(CaptureFiles, "kind", "video", "imageFolder");
 //
 // Readers take the alternative's number too, unless the key is text_only("kind").
 struct TagKey {

@@ -17,17 +17,17 @@ namespace {
 using json::Object;
 using json::Value;
 using presets::GenerationPolicy;
-using tasks::MaterialAnswers;
+using tasks::AllAnswers;
 using tasks::TaskRecord;
 
 // What an agent asks for, in whichever form it has come.
 struct Order {
-  std::variant<tasks::InspectRequest, tasks::Request> subject;
+  std::variant<tasks::InspectPath, tasks::InspectCaptures> subject;
   std::string client_request_id;
   std::optional<Uuid> preflight_id;
   std::optional<std::string> input_source_identity;
   std::optional<pipeline::ReshootOptions> options;  // in the older form, with the answers in it
-  MaterialAnswers answers;
+  AllAnswers answers;
   std::optional<process::GpuSelection> gpu;
   // What makes two orders the same, however many inspections lie between them. The task keeps it.
   Value intent;
@@ -57,7 +57,7 @@ ServiceResult<std::optional<TaskRecord>> find_made(const AgentContext& context,
 // The agent and the user speak of the same files as this inspection.
 ServiceResult<> check_same_inspection(const Order& order, const Inspection& found) {
   const auto has = [&](const std::string& id) {
-    return std::ranges::find(found.materials, id, &pipeline::MaterialInput::id) !=
+    return std::ranges::find(found.materials, id, &pipeline::CaptureInput::id) !=
            found.materials.end();
   };
   for (const auto& [id, answers] : order.answers.inputs)
@@ -90,10 +90,10 @@ ServiceResult<> check_answered(const Order& order, const Inspection& found) {
 }
 
 // The capture with all that is known of it now.
-ServiceResult<pipeline::MaterialInput> settle(const pipeline::MaterialInput& given,
-                                              const pipeline::MaterialAnalysis& analysis,
-                                              const tasks::SourceAnswers& answers, bool is_added) {
-  pipeline::MaterialInput material = with_answers(given, analysis, answers);
+ServiceResult<pipeline::CaptureInput> settle(const pipeline::CaptureInput& given,
+                                             const pipeline::CaptureAnalysis& analysis,
+                                             const tasks::CaptureAnswers& answers, bool is_added) {
+  pipeline::CaptureInput material = with_answers(given, analysis, answers);
   const bool is_panorama = material.projection == VideoProjection::kEquirectangular;
   const auto& detection = analysis.projection_detection;
   if (is_panorama ? !detection.supported_erp : detection.confirmed_erp)
@@ -110,9 +110,9 @@ ServiceResult<pipeline::MaterialInput> settle(const pipeline::MaterialInput& giv
   return material;
 }
 
-ServiceResult<std::vector<pipeline::MaterialInput>> settle_all(const Order& order,
-                                                               const Inspection& found) {
-  std::vector<pipeline::MaterialInput> settled;
+ServiceResult<std::vector<pipeline::CaptureInput>> settle_all(const Order& order,
+                                                              const Inspection& found) {
+  std::vector<pipeline::CaptureInput> settled;
   for (size_t i = 0; i < found.materials.size(); ++i) {
     const auto& material = found.materials[i];
     settled.push_back(TRY(settle(material, found.analyses[i], order.answers.about(material.id),
@@ -122,7 +122,7 @@ ServiceResult<std::vector<pipeline::MaterialInput>> settle_all(const Order& orde
 }
 
 Result<pipeline::ReshootOptions> reshoot_options(const Order& order, const Inspection& found,
-                                                 const pipeline::MaterialInput& first) {
+                                                 const pipeline::CaptureInput& first) {
   pipeline::ReshootOptions options{.condition = *order.answers.model_condition,
                                    .allow_fallback = found.policy.auto_retry_enabled,
                                    .source_identity = found.project->source_identity,
@@ -141,14 +141,14 @@ Result<pipeline::ReshootOptions> reshoot_options(const Order& order, const Inspe
 }
 
 ServiceResult<Value> parameters_of(const Order& order, const Inspection& found,
-                                   const std::vector<pipeline::MaterialInput>& materials,
+                                   const std::vector<pipeline::CaptureInput>& materials,
                                    const process::GpuSelection& gpu) {
   tasks::GenerationChoices choices{
-      .inputs = pipeline::GenerationInputs{pipeline::MaterialInputs{materials}},
+      .inputs = pipeline::GenerationInputs{pipeline::CaptureInputs{materials}},
       .policy = found.policy,
       .gpu = gpu};
   if (found.project) {
-    choices.source_project = found.project->project_id;
+    choices.base_project = found.project->project_id;
     choices.reshoot = TRY(reshoot_options(order, found, materials[0]));
   }
   Value parameters = TRY(tasks::request_parameters(choices));
@@ -181,7 +181,7 @@ ServiceResult<Value> carry_out(const AgentContext& context, const Order& order) 
   const auto settings = TRY(project::load_app_settings());
   const TaskRecord task = TRY(context.tasks.create(
       {.source = "mcp",
-       .input_path = pipeline::primary_input_path({pipeline::MaterialInputs{materials}}),
+       .input_path = pipeline::primary_input_path({pipeline::CaptureInputs{materials}}),
        .projects_root = settings.projects_root,
        .client_request_id = order.client_request_id,
        .parameters = std::move(parameters),
@@ -192,8 +192,7 @@ ServiceResult<Value> carry_out(const AgentContext& context, const Order& order) 
 }
 
 // The answers about a single path, as they are given for several captures.
-ServiceResult<MaterialAnswers> answers_of(const tasks::CreateRequest& request,
-                                          bool with_image_order) {
+ServiceResult<AllAnswers> answers_of(const tasks::CreateFromPath& request, bool with_image_order) {
   tasks::Answers answers = request.answers;
   const auto take = [](auto& answer, const auto& older) {
     if (!answer) answer = older;
@@ -206,31 +205,31 @@ ServiceResult<MaterialAnswers> answers_of(const tasks::CreateRequest& request,
   }
   if (answers.input_projection == VideoProjection::kAuto)
     return fail("INVALID_ARGUMENT", "Projection answers must be explicit");
-  return MaterialAnswers{.inputs = {{"input",
-                                     {.input_projection = answers.input_projection,
-                                      .small_images = answers.small_images,
-                                      .image_order = answers.image_order,
-                                      .camera_relation = answers.camera_relation}}},
-                         .model_condition = answers.model_condition};
+  return AllAnswers{.inputs = {{"input",
+                                {.input_projection = answers.input_projection,
+                                 .small_images = answers.small_images,
+                                 .image_order = answers.image_order,
+                                 .camera_relation = answers.camera_relation}}},
+                    .model_condition = answers.model_condition};
 }
 
 // A task that was not made by this tool has kept nothing but what it was made from. Then the agent
 // must not have said more either.
-ServiceResult<Value> plain_parameters(const tasks::CreateRequest& request) {
+ServiceResult<Value> plain_parameters(const tasks::CreateFromPath& request) {
   Value plain =
       Object{{"input_path", shown(request.input_path)}, {"quality", name_of(request.quality)}};
   if (request.generation_policy)
     plain.set("generationPolicy", TRY(json::to_value(*request.generation_policy)));
   if (request.reshoot_options) {
     plain.set("reshootOptions", TRY(json::to_value(*request.reshoot_options)));
-    plain.set("source_project_id", request.source_project_id->text());
+    plain.set("source_project_id", request.base_project_id->text());
   }
   return tasks::normalize_request_generation_policy(plain);
 }
 
 ServiceResult<Value> create_from_path(const AgentContext& context, const Value& arguments) {
-  auto request = TRY(read_arguments<tasks::CreateRequest>(arguments));
-  if (request.reshoot_options && !request.source_project_id)
+  auto request = TRY(read_arguments<tasks::CreateFromPath>(arguments));
+  if (request.reshoot_options && !request.base_project_id)
     return fail("INVALID_ARGUMENT", "reshoot_options requires source_project_id");
   const Value plain = TRY(plain_parameters(request));
   const bool says_more =
@@ -241,35 +240,35 @@ ServiceResult<Value> create_from_path(const AgentContext& context, const Value& 
   const bool with_image_order = arguments.at("/reshoot_options/imageMatchingStrategy");
   auto answers = TRY(answers_of(request, with_image_order));
   auto intent = without_inspection(TRY(json::to_value(request)));
-  return carry_out(
-      context, {.subject = tasks::InspectRequest{.input_path = request.input_path,
-                                                 .quality = request.quality,
-                                                 .generation_policy = request.generation_policy,
-                                                 .source_project_id = request.source_project_id},
-                .client_request_id = request.client_request_id,
-                .preflight_id = request.preflight_id,
-                .input_source_identity = request.input_source_identity,
-                .options = request.reshoot_options,
-                .answers = std::move(answers),
-                .gpu = request.gpu_selection,
-                .intent = std::move(intent),
-                .is_older_form = [&](const TaskRecord& task) {
-                  const auto saved = tasks::strip_policy_versions(task.request_parameters);
-                  return !says_more && saved && json::equivalent(*saved, plain);
-                }});
+  return carry_out(context,
+                   {.subject = tasks::InspectPath{.input_path = request.input_path,
+                                                  .quality = request.quality,
+                                                  .generation_policy = request.generation_policy,
+                                                  .base_project_id = request.base_project_id},
+                    .client_request_id = request.client_request_id,
+                    .preflight_id = request.preflight_id,
+                    .input_source_identity = request.input_source_identity,
+                    .options = request.reshoot_options,
+                    .answers = std::move(answers),
+                    .gpu = request.gpu_selection,
+                    .intent = std::move(intent),
+                    .is_older_form = [&](const TaskRecord& task) {
+                      const auto saved = tasks::strip_policy_versions(task.request_parameters);
+                      return !says_more && saved && json::equivalent(*saved, plain);
+                    }});
 }
 
 ServiceResult<Value> create_from_materials(const AgentContext& context, const Value& arguments) {
-  const auto request = TRY(read_arguments<tasks::Create>(arguments));
+  const auto request = TRY(read_arguments<tasks::CreateFromCaptures>(arguments));
   const auto policy = TRY(read_policy(request.generation_policy.value_or(GenerationPolicy())));
   const Value as_given = without_inspection(arguments);
   Value intent = as_given;
   intent.set("generation_policy", TRY(json::to_value(policy)));
   return carry_out(context,
-                   {.subject = tasks::Request{.inputs = request.inputs,
-                                              .quality = request.quality,
-                                              .generation_policy = policy,
-                                              .source_project_id = request.source_project_id},
+                   {.subject = tasks::InspectCaptures{.inputs = request.inputs,
+                                                      .quality = request.quality,
+                                                      .generation_policy = policy,
+                                                      .base_project_id = request.base_project_id},
                     .client_request_id = request.client_request_id,
                     .preflight_id = request.preflight_id,
                     .input_source_identity = request.input_source_identity,

@@ -26,7 +26,7 @@ KnownFolders& known_folders() {
 
 Finding look_up(const Path& folder, const std::string& identity) {
   const auto found = media::folder_has_gps(folder, folder);
-  const pipeline::InputSource source{pipeline::ImageFolder{folder}};
+  const pipeline::CaptureFiles source{pipeline::ImageFolder{folder}};
   if (!found || pipeline::compute_input_identity(source) != identity) return {"unavailable"};
   return {"checked", *found};
 }

@@ -8,10 +8,10 @@
 #include "mcp/arguments.h"
 #include "media/accepted_files.h"
 #include "pipeline/inputs/authorized_paths.h"
+#include "pipeline/inputs/capture_screening.h"
 #include "pipeline/inputs/input_paths.h"
-#include "pipeline/inputs/material_screening.h"
 #include "pipeline/inputs/request_validation.h"
-#include "pipeline/reshoot/source/confirmation.h"
+#include "pipeline/reshoot/base_project/confirmation.h"
 #include "platform/files.h"
 #include "platform/random.h"
 
@@ -19,7 +19,7 @@ namespace torvane::mcp {
 namespace {
 
 using json::Value;
-using pipeline::ReshootSourceInspection;
+using pipeline::BaseProjectInspection;
 
 // The latest inspections, so that an agent that asks again goes on where it was.
 class KnownInspections {
@@ -51,11 +51,10 @@ Result<std::string> identity_of(const Inspection& inspection) {
   return sha256_text(TRY(json::compact_text(all)));
 }
 
-ServiceResult<ReshootSourceInspection> inspect_project(const AgentContext& context,
-                                                       const Uuid& id) {
-  const auto source = pipeline::validate_reshoot_source_snapshot(id, context.cancel);
+ServiceResult<BaseProjectInspection> inspect_project(const AgentContext& context, const Uuid& id) {
+  const auto source = pipeline::validate_base_project(id, context.cancel);
   if (!source) return std::unexpected(context.tasks.about_missing_project(id, source.error()));
-  TRY(pipeline::authorize_source_project(*source, context.input_roots));
+  TRY(pipeline::authorize_base_project(*source, context.input_roots));
   return TRY(pipeline::inspect_reshoot_source(*source));
 }
 
@@ -71,11 +70,11 @@ ServiceResult<> check_selected_folder(const Path& folder) {
 }
 
 // Agents name captures in a form of its own, with an id and a kind for each.
-ServiceResult<> check_form(const std::vector<pipeline::MaterialInput>& items,
+ServiceResult<> check_form(const std::vector<pipeline::CaptureInput>& items,
                            const pipeline::AuthorizedRoots& roots) {
   if (!pipeline::have_own_ids(items))
     return fail("INVALID_ARGUMENT", "Each capture in inputs needs an id of its own");
-  for (const pipeline::MaterialInput& item : items) {
+  for (const pipeline::CaptureInput& item : items) {
     const auto* video = std::get_if<pipeline::VideoFile>(&item.source.value);
     const auto* folder = std::get_if<pipeline::ImageFolder>(&item.source.value);
     if (video && platform::is_folder(TRY(pipeline::authorize_material_path(video->path, roots))))
@@ -89,23 +88,24 @@ ServiceResult<> check_form(const std::vector<pipeline::MaterialInput>& items,
 
 }  // namespace
 
-ServiceResult<Inspection> inspect(const AgentContext& context, const tasks::Request& request) {
+ServiceResult<Inspection> inspect(const AgentContext& context,
+                                  const tasks::InspectCaptures& request) {
   static KnownInspections known;
   pipeline::GenerationInputs inputs = request.inputs;
-  if (!std::holds_alternative<pipeline::MaterialInputs>(inputs.value))
+  if (!std::holds_alternative<pipeline::CaptureInputs>(inputs.value))
     return std::unexpected(Error::of(Error::Kind::kColmapDisabled));
-  TRY(check_form(std::get<pipeline::MaterialInputs>(inputs.value).items, context.input_roots));
+  TRY(check_form(std::get<pipeline::CaptureInputs>(inputs.value).items, context.input_roots));
   TRY(pipeline::authorize_request_paths(inputs, context.input_roots));
-  TRY(pipeline::find_colmap_model_in_inputs(inputs));
+  TRY(pipeline::refuse_colmap_inputs(inputs));
   TRY(pipeline::make_input_paths_absolute(inputs));
 
   Inspection found{.preflight_id = platform::random_uuid(),
                    .policy = request.generation_policy.value_or(presets::GenerationPolicy()),
-                   .materials = std::get<pipeline::MaterialInputs>(inputs.value).items,
+                   .materials = std::get<pipeline::CaptureInputs>(inputs.value).items,
                    .quality = request.quality};
   found.policy = TRY(read_policy(found.policy));
-  if (request.source_project_id)
-    found.project = TRY(inspect_project(context, *request.source_project_id));
+  if (request.base_project_id)
+    found.project = TRY(inspect_project(context, *request.base_project_id));
   process::RunContext run = context.caller().context();
   for (const auto& material : found.materials) {
     auto analysis =
@@ -118,16 +118,15 @@ ServiceResult<Inspection> inspect(const AgentContext& context, const tasks::Requ
   return known.remember(std::move(found));
 }
 
-ServiceResult<Inspection> inspect(const AgentContext& context,
-                                  const tasks::InspectRequest& request) {
+ServiceResult<Inspection> inspect(const AgentContext& context, const tasks::InspectPath& request) {
   const Path path = TRY(pipeline::authorize_material_path(request.input_path, context.input_roots));
   TRY(pipeline::screen_material_paths({path}));
   if (platform::is_folder(path)) TRY(check_selected_folder(path));
   Inspection found =
-      TRY(inspect(context, tasks::Request{.inputs = pipeline::single_input(path),
-                                          .quality = request.quality,
-                                          .generation_policy = request.generation_policy,
-                                          .source_project_id = request.source_project_id}));
+      TRY(inspect(context, tasks::InspectCaptures{.inputs = pipeline::single_input(path),
+                                                  .quality = request.quality,
+                                                  .generation_policy = request.generation_policy,
+                                                  .base_project_id = request.base_project_id}));
   found.identity = found.analyses[0].identity;
   found.single_path = true;
   return found;

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "mcp/agent_context.h"
-#include "pipeline/inputs/material_analysis.h"
-#include "pipeline/reshoot/source/inspection.h"
+#include "pipeline/inputs/capture_analysis.h"
+#include "pipeline/reshoot/base_project/inspection.h"
 #include "tasks/requests/generation_requests.h"
 
 namespace torvane::mcp {
@@ -15,16 +15,16 @@ struct Inspection {
   std::string identity;
 
   presets::GenerationPolicy policy;
-  std::vector<pipeline::MaterialInput> materials;
-  std::vector<pipeline::MaterialAnalysis> analyses;          // one for each of them
-  std::optional<pipeline::ReshootSourceInspection> project;  // that they are added to
+  std::vector<pipeline::CaptureInput> materials;
+  std::vector<pipeline::CaptureAnalysis> analyses;         // one for each of them
+  std::optional<pipeline::BaseProjectInspection> project;  // that they are added to
   Quality quality = Quality::kFast;
   bool single_path = false;  // the agent has named nothing but a path, and is answered so
 };
 
 // The same question about the same files has the same id, as long as not many others came since.
-ServiceResult<Inspection> inspect(const AgentContext& context, const tasks::Request& request);
 ServiceResult<Inspection> inspect(const AgentContext& context,
-                                  const tasks::InspectRequest& request);
+                                  const tasks::InspectCaptures& request);
+ServiceResult<Inspection> inspect(const AgentContext& context, const tasks::InspectPath& request);
 
 }  // namespace torvane::mcp

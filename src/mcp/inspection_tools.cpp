@@ -8,13 +8,13 @@
 #include "mcp/questions.h"
 #include "mcp/words.h"
 #include "pipeline/inputs/input_paths.h"
-#include "pipeline/reshoot/source/material_probe.h"
+#include "pipeline/reshoot/base_project/material_probe.h"
 #include "project/default_gpu.h"
 
 namespace torvane::mcp {
 
 JSON_RECORD(InspectReshootRequest, kRefuseUnknown,
-            required("source_project_id", &InspectReshootRequest::source_project_id),
+            required("source_project_id", &InspectReshootRequest::base_project_id),
             required("input_path", &InspectReshootRequest::input_path),
             required("quality", &InspectReshootRequest::quality));
 
@@ -24,7 +24,7 @@ using json::Array;
 using json::Object;
 using json::Value;
 
-media::FramePlan frame_plan(const pipeline::MaterialAnalysis& capture) {
+media::FramePlan frame_plan(const pipeline::CaptureAnalysis& capture) {
   const auto& images = capture.image_sequence;
   return images ? media::plan_image_set(images->image_count) : capture.plan.value();
 }
@@ -68,8 +68,7 @@ ServiceResult<Value> describe(const Inspection& found, const process::GpuDeviceL
   return answer;
 }
 
-ServiceResult<Value> inspect_path(const AgentContext& context,
-                                  const tasks::InspectRequest& request) {
+ServiceResult<Value> inspect_path(const AgentContext& context, const tasks::InspectPath& request) {
   const Inspection found = TRY(inspect(context, request));
   const auto cards = TRY(find_cards(context));
   Value answer = TRY(describe(found, cards));
@@ -85,12 +84,13 @@ ServiceResult<Value> inspect_path(const AgentContext& context,
   answer.set("input", std::move(input));
   answer.set("plan", std::move(plan));
   answer.set("gps",
-             gps_status(pipeline::primary_input_path({pipeline::MaterialInputs{found.materials}}),
+             gps_status(pipeline::primary_input_path({pipeline::CaptureInputs{found.materials}}),
                         found.identity));
   return answer;
 }
 
-ServiceResult<Value> inspect_materials(const AgentContext& context, const tasks::Request& request) {
+ServiceResult<Value> inspect_materials(const AgentContext& context,
+                                       const tasks::InspectCaptures& request) {
   const Inspection found = TRY(inspect(context, request));
   const auto cards = TRY(find_cards(context));
   Value answer = TRY(describe(found, cards));
@@ -103,7 +103,7 @@ ServiceResult<Value> inspect_materials(const AgentContext& context, const tasks:
   Value input = Object{{"materials", std::move(captures)}, {"colmap", nullptr}};
   input.set(
       "inputs",
-      TRY(json::to_value(pipeline::GenerationInputs{pipeline::MaterialInputs{found.materials}})));
+      TRY(json::to_value(pipeline::GenerationInputs{pipeline::CaptureInputs{found.materials}})));
   answer.set("input", std::move(input));
   answer.set("plan", Object{{"estimated_frames", frames}});
   answer.set("estimate", TRY(estimate(found, cards)));
@@ -116,24 +116,24 @@ ServiceResult<Value> inspect_materials(const AgentContext& context, const tasks:
 ServiceResult<Value> inspect_generation_input(const AgentContext& context, const Value& given) {
   const Value arguments = TRY(capture_arguments(given));
   if (arguments.find("inputs"))
-    return inspect_materials(context, TRY(read_arguments<tasks::Request>(arguments)));
-  return inspect_path(context, TRY(read_arguments<tasks::InspectRequest>(arguments)));
+    return inspect_materials(context, TRY(read_arguments<tasks::InspectCaptures>(arguments)));
+  return inspect_path(context, TRY(read_arguments<tasks::InspectPath>(arguments)));
 }
 
 ServiceResult<Value> inspect_reshoot_input(const AgentContext& context,
                                            const InspectReshootRequest& request) {
   const Inspection found =
-      TRY(inspect(context, tasks::InspectRequest{.input_path = request.input_path,
-                                                 .quality = request.quality,
-                                                 .source_project_id = request.source_project_id}));
+      TRY(inspect(context, tasks::InspectPath{.input_path = request.input_path,
+                                              .quality = request.quality,
+                                              .base_project_id = request.base_project_id}));
   const auto cards = TRY(find_cards(context));
   const auto settings = TRY(project::load_app_settings()).hardware;
   const bool images = !found.analyses[0].video;
   process::RunContext run = context.caller().context();
   auto probe = TRY(pipeline::analyze_reshoot_materials(
       context.engines,
-      {.source_project_id = request.source_project_id,
-       .path = pipeline::primary_input_path({pipeline::MaterialInputs{found.materials}}),
+      {.base_project_id = request.base_project_id,
+       .path = pipeline::primary_input_path({pipeline::CaptureInputs{found.materials}}),
        .input_type = images ? ReshootInputType::kImages : ReshootInputType::kVideo,
        .quality = request.quality,
        .policy = found.policy,

@@ -6,7 +6,7 @@
 namespace torvane::mcp {
 
 struct InspectReshootRequest {
-  Uuid source_project_id;  // of the finished project that the capture is to be added to
+  Uuid base_project_id;  // of the finished project that the capture is to be added to
   Path input_path;
   Quality quality = Quality::kFast;
   static const json::Type& json();

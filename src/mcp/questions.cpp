@@ -51,9 +51,9 @@ Value in_words(const CaptureQuestion& question, const std::string& capture) {
                 {"options", std::move(options)}};
 }
 
-VideoProjection projection_of(const pipeline::MaterialInput& capture,
+VideoProjection projection_of(const pipeline::CaptureInput& capture,
                               const media::ProjectionDetection& detection,
-                              const tasks::SourceAnswers& answers) {
+                              const tasks::CaptureAnswers& answers) {
   using enum VideoProjection;
   const auto answer = answers.input_projection.value_or(kAuto);
   if (answer != kAuto) return answer;
@@ -63,9 +63,9 @@ VideoProjection projection_of(const pipeline::MaterialInput& capture,
 
 }  // namespace
 
-pipeline::MaterialInput with_answers(pipeline::MaterialInput capture,
-                                     const pipeline::MaterialAnalysis& analysis,
-                                     const tasks::SourceAnswers& answers) {
+pipeline::CaptureInput with_answers(pipeline::CaptureInput capture,
+                                    const pipeline::CaptureAnalysis& analysis,
+                                    const tasks::CaptureAnswers& answers) {
   capture.projection = projection_of(capture, analysis.projection_detection, answers);
   capture.confirmed_small_images |= answers.small_images == true;
   capture.confirmed_image_order |= answers.image_order.has_value();
@@ -74,7 +74,7 @@ pipeline::MaterialInput with_answers(pipeline::MaterialInput capture,
 }
 
 ServiceResult<Array> open_questions(const Inspection& inspection,
-                                    const tasks::MaterialAnswers& answers) {
+                                    const tasks::AllAnswers& answers) {
   const bool is_added = inspection.project.has_value();
   Array asked;
   if (is_added && !answers.model_condition) asked.push_back(model_condition());

@@ -8,12 +8,12 @@ namespace torvane::mcp {
 
 // Those that the answers leave open.
 ServiceResult<json::Array> open_questions(const Inspection& inspection,
-                                          const tasks::MaterialAnswers& answers);
+                                          const tasks::AllAnswers& answers);
 
 // The capture as it is after what was found in it and what the user has said. Its projection stays
 // kAuto while only the user can know it.
-pipeline::MaterialInput with_answers(pipeline::MaterialInput capture,
-                                     const pipeline::MaterialAnalysis& analysis,
-                                     const tasks::SourceAnswers& answers);
+pipeline::CaptureInput with_answers(pipeline::CaptureInput capture,
+                                    const pipeline::CaptureAnalysis& analysis,
+                                    const tasks::CaptureAnswers& answers);
 
 }  // namespace torvane::mcp

@@ -216,7 +216,7 @@ TEST_F(TaskTools, ListAllCapturesAndTheModelThatTheyAreAddedTo) {
       {"id":"a","source":{"kind":"video","path":"/a/walk.mp4"}},
       {"id":"b","source":{"kind":"imageFolder","path":"/a/photos"}},
       {"id":"c","source":{"kind":"images","paths":["/a/more/1.jpg","/a/more/2.jpg"]}}]})");
-  task.source_project_id = task.task_id;
+  task.base_project_id = task.task_id;
   task.request_parameters = Object{{"inputs", inputs}};
   const Value asked = *list_task(context, task);
   EXPECT_EQ(*asked.find("other_input_paths"), value(R"(["/a/photos","/a/more"])"));

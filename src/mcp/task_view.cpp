@@ -61,7 +61,7 @@ Result<Array> other_captures(const TaskRecord& task) {
   Array others;
   if (!saved || saved->is_null()) return others;
   const auto inputs = TRY(json::from_value<pipeline::GenerationInputs>(*saved));
-  if (const auto* captures = std::get_if<pipeline::MaterialInputs>(&inputs.value))
+  if (const auto* captures = std::get_if<pipeline::CaptureInputs>(&inputs.value))
     for (const auto& capture : captures->items | std::views::drop(1))
       others.emplace_back(shown(pipeline::place_of_capture(capture.source)));
   return others;
@@ -81,7 +81,7 @@ Result<Value> describe(const TaskRecord& task) {
                       {"created_at", time_text(task.created_at)}};
   if (auto others = other_captures(task); others && !others->empty())
     view.set("other_input_paths", *std::move(others));
-  if (task.source_project_id) view.set("source_project_id", task.source_project_id->text());
+  if (task.base_project_id) view.set("source_project_id", task.base_project_id->text());
   view.set("run_id", TRY(json::to_value(task.run_id)));
   view.set("project_id", TRY(json::to_value(task.project_id)));
   view.set("stage", TRY(json::to_value(task.stage)));

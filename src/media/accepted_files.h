@@ -28,7 +28,7 @@ std::strong_ordering compare_natural(std::string_view a, std::string_view b);
 // By file name without regard to letter case, by compare_natural.
 void sort_by_image_name(std::vector<Path>& paths);
 
-// The same with regard to letter case: the order of pictures that were picked one by one.
+// By file name with regard to letter case: the order of pictures that were picked one by one.
 void sort_by_source_name(std::vector<Path>& paths);
 
 // The pictures directly in a folder, ordered by name. A path that is no folder itself, a link among

@@ -84,7 +84,7 @@ FramePlan plan_video_frames(const engines::VideoInfo& video, Quality tier, Frame
 FramePlan plan_automatic_video_frames(const presets::GenerationPolicy& policy,
                                       const engines::VideoInfo& video, Quality tier);
 
-// The same for a material from which the user removes so many frames a second. Fails when that is
+// Plans a video from which the user removes so many frames a second. Fails when that is
 // out of range or contradicts the policy. From policy version 4 on the selected frames are left
 // empty: the frame count is an estimate until the frames' times are read.
 Result<FramePlan> validate_frame_sampling_options(const presets::GenerationPolicy& policy,

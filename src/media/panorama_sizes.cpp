@@ -9,8 +9,8 @@
 
 namespace torvane::media {
 
-PanoramaCheckpoint plan_panorama_sizes(uint32_t width, Quality tier) {
-  PanoramaCheckpoint plan{.sfm_width = width, .field_of_view_degrees = kFaceFieldOfView};
+FrameSizePlan plan_panorama_sizes(uint32_t width, Quality tier) {
+  FrameSizePlan plan{.sfm_width = width, .field_of_view_degrees = kFaceFieldOfView};
   if (tier != Quality::kHigh) plan.sfm_width = panorama_feature_width(width, tier) / 4 * 4;
   plan.sfm_height = plan.sfm_width / 2;
   plan.face_size = plan.sfm_width / 4;
@@ -33,7 +33,7 @@ Result<> check_panorama_size(PictureSize size) {
   return fail(FailureName::kUnusableCaptures, "全景图片超出处理预算，请减少图片数量或降低档位。");
 }
 
-Result<> check_panorama_plan(const PanoramaCheckpoint& plan, uint64_t count) {
+Result<> check_panorama_plan(const FrameSizePlan& plan, uint64_t count) {
   constexpr uint64_t kMostImages = 715'827'883;
   __extension__ using Wide = unsigned __int128;
   const Wide pixels =

@@ -10,7 +10,7 @@ namespace torvane::media {
 
 // The sizes alone, of frames and faces, for panoramas of this width. The tier `high` keeps all of
 // it.
-PanoramaCheckpoint plan_panorama_sizes(uint32_t width, Quality tier);
+FrameSizePlan plan_panorama_sizes(uint32_t width, Quality tier);
 
 // COLMAP looks for features in at most this width, whatever the panoramas have.
 uint32_t panorama_feature_width(uint32_t width, Quality tier);
@@ -20,8 +20,8 @@ size_t panoramas_at_once(PictureSize size);
 
 // Fails for panoramas that are too large to be held in memory.
 Result<> check_panorama_size(PictureSize size);
-// The same for all of a plan. Every panorama becomes six faces later, whose number and pixels must
+// Checks a whole plan. Every panorama becomes six faces later, whose number and pixels must
 // still be countable.
-Result<> check_panorama_plan(const PanoramaCheckpoint& plan, uint64_t count);
+Result<> check_panorama_plan(const FrameSizePlan& plan, uint64_t count);
 
 }  // namespace torvane::media

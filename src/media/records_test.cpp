@@ -35,7 +35,7 @@ TEST(MediaRecords, Panoramas) {
   constexpr std::string_view frame = R"({
     "preparedName": "a.jpg", "batchId": "b", "sourceName": "a.mp4", "sourceSha256": "c",
     "orientation": null, "sourceIndex": 3, "timestampSeconds": 0.5, "pts": -12})";
-  check_record<PanoramaFrameRecord>({
+  check_record<FrameOrigin>({
       {frame, frame},
       {R"(["a", "b", "c", "d", 1, 2, null])", "invalid length 7"},
       {R"({"preparedName": "a", "batchId": "b", "sourceName": "c", "sourceIndex": 0})",
@@ -47,7 +47,7 @@ TEST(MediaRecords, Panoramas) {
     "imageSources": [{"source_image_index": 0, "source_name": "a.jpg", "source_sha256": "b",
       "orientation": 6, "prepared_name": "1.jpg",
       "original": {"path": "/home/a.jpg", "size": 9, "modified_nanos": "1740835353250000000"}}]})";
-  check_record<PanoramaCheckpoint>({
+  check_record<FrameSizePlan>({
       {photos, photos},
       {R"([1, "a", 4, 2, 1, 92, null])",
        R"({"version": 1, "sourceSha256": "a", "sfmWidth": 4, "sfmHeight": 2, "faceSize": 1,

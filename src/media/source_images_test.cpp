@@ -59,7 +59,7 @@ TEST_F(SourceImages, StandBesideThoseOfOtherSources) {
   EXPECT_EQ(names("frames"), names("colmap_frames"));
   EXPECT_TRUE(names("inputs/0001").empty());
   for (const char* prefix : {"b1_s0000_", "b1_s0001_"})
-    EXPECT_EQ(match_saved_image_names(shared(prefix), 2, true)->mask_count, 2u);
+    EXPECT_EQ(check_working_images(shared(prefix), 2, true)->mask_count, 2u);
 
   EXPECT_EQ(*platform::read_file(photos / "a.JPG"), jpeg);
   EXPECT_EQ(*platform::read_file(photos / "b.png"), png);
@@ -75,7 +75,7 @@ TEST_F(SourceImages, ReplaceWhatAKilledAttemptHasLeft) {
   write(work / "masks/b1_s0001_frame_0000000007.jpg.png", "old");
   write(work / "frames/b1_s0000_frame_0000000000.jpg", "another's");
   ASSERT_TRUE(prepare("b1_s0001_", work / "inputs/0001"));
-  EXPECT_TRUE(match_saved_image_names(shared("b1_s0001_"), 2, true));
+  EXPECT_TRUE(check_working_images(shared("b1_s0001_"), 2, true));
   EXPECT_EQ(names("masks").size(), 2u);
   EXPECT_EQ(names("frames").size(), 3u);
   EXPECT_TRUE(names("inputs/0001").empty());
@@ -85,7 +85,7 @@ TEST_F(SourceImages, AreLeftAloneByACancelledPreparation) {
   ASSERT_TRUE(prepare("b1_s0001_", work / "inputs/0001"));
   run.progress = [&](const auto&) { run.cancel.cancel(); };
   EXPECT_TRUE(prepare("b1_s0001_", work / "inputs/0001").error().is_cancelled());
-  EXPECT_TRUE(match_saved_image_names(shared("b1_s0001_"), 2, true));
+  EXPECT_TRUE(check_working_images(shared("b1_s0001_"), 2, true));
 }
 
 }  // namespace

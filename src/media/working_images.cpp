@@ -117,8 +117,8 @@ Result<bool> verify_saved_image(const WorkingImages& images, const std::string& 
   return has_mask;
 }
 
-Result<VerifiedImages> match_saved_image_names(const WorkingImages& images, uint64_t expected_count,
-                                               bool masks_expected, const CancelToken& cancel) {
+Result<VerifiedImages> check_working_images(const WorkingImages& images, uint64_t expected_count,
+                                            bool masks_expected, const CancelToken& cancel) {
   TRY(check_preparation_policy(images.preparation_policy));
   Listing listing;
   listing.frames = TRY(list_prepared(images.frames, images.prefix));

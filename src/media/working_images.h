@@ -45,10 +45,10 @@ Path mask_path(const Path& masks, const Path& frame);
 
 // Fails unless the folders hold exactly this many frames, each with the right COLMAP image and,
 // when masks are expected, a valid mask.
-Result<VerifiedImages> match_saved_image_names(const WorkingImages& images, uint64_t expected_count,
-                                               bool masks_expected, const CancelToken& cancel = {});
+Result<VerifiedImages> check_working_images(const WorkingImages& images, uint64_t expected_count,
+                                            bool masks_expected, const CancelToken& cancel = {});
 
-// The same for the single frame of this name. Says whether a mask belongs to it.
+// Checks the single frame of this name. Says whether a mask belongs to it.
 Result<bool> verify_saved_image(const WorkingImages& images, const std::string& name,
                                 bool mask_expected, const CancelToken& cancel = {});
 

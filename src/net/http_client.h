@@ -41,7 +41,7 @@ struct HttpAnswer {
 
 // A cancel is heard within a second, also while nothing comes.
 Result<HttpAnswer> call_server(const HttpCall& call, const CancelToken& cancel = {});
-// The same for a long answer: `take` gets the body of a success piece by piece, and may end it.
+// A call with a long answer: `take` gets the body of a success piece by piece, and may end it.
 Result<HttpAnswer> call_server(const HttpCall& call,
                                const std::function<Result<>(std::string_view piece)>& take,
                                const CancelToken& cancel);

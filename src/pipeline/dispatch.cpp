@@ -2,8 +2,8 @@
 
 #include "pipeline/artifacts/stage_reuse.h"
 #include "pipeline/bridge/takeover.h"
-#include "pipeline/earlier/earlier.h"
 #include "pipeline/generation.h"
+#include "pipeline/older_versions/earlier.h"
 #include "pipeline/recovery/retry_archive.h"
 #include "pipeline/recovery/run_folders.h"
 #include "pipeline/recovery/working_database.h"

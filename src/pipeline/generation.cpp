@@ -18,7 +18,7 @@ struct Stage {
 using State = PipelineStateFile;
 constexpr Stage kRoad[] = {
     {PipelineStage::kExtractingFrames, record_captures},
-    {PipelineStage::kExtractingFrames, take_source_project},
+    {PipelineStage::kExtractingFrames, take_base_project},
     {PipelineStage::kExtractingFrames, take_imported_reconstruction},
     {PipelineStage::kExtractingFrames, prepare_captures},
     {PipelineStage::kExtractingFeatures, find_focal_lengths},

@@ -3,7 +3,7 @@
 #include "pipeline/inputs/authorized_paths.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/recovery/needed_captures.h"
-#include "pipeline/reshoot/source/new_project.h"
+#include "pipeline/reshoot/base_project/new_project.h"
 #include "pipeline/state/run_documents.h"
 #include "presets/current_config.h"
 #include "project/catalog.h"
@@ -15,9 +15,9 @@ namespace {
 // Whoever names a capture without having looked at it means it as it is now; one that is added to a
 // project has been looked at.
 Result<> complete_captures(GenerationRequest& request) {
-  auto* materials = std::get_if<MaterialInputs>(&request.inputs.value);
+  auto* materials = std::get_if<CaptureInputs>(&request.inputs.value);
   if (!materials) return {};
-  for (MaterialInput& material : materials->items) {
+  for (CaptureInput& material : materials->items) {
     if (!material.identity)
       material.identity = request.reshoot ? request.reshoot->options.input_identity
                                           : TRY(compute_input_identity(material.source));
@@ -27,8 +27,8 @@ Result<> complete_captures(GenerationRequest& request) {
   return {};
 }
 
-const MaterialInput* single_material(const GenerationInputs& inputs) {
-  const auto* materials = std::get_if<MaterialInputs>(&inputs.value);
+const CaptureInput* single_material(const GenerationInputs& inputs) {
+  const auto* materials = std::get_if<CaptureInputs>(&inputs.value);
   return materials && materials->items.size() == 1 ? &materials->items[0] : nullptr;
 }
 
@@ -44,7 +44,7 @@ PipelineStateFile first_state(const GenerationRequest& request, const RunHardwar
       .camera_grouping_policy_version = request.intent.camera_grouping_policy_version,
       .ordinary_image_preparation_version = request.intent.ordinary_image_preparation_version,
       .request = request.inputs};
-  if (const MaterialInput* material = single_material(request.inputs)) {
+  if (const CaptureInput* material = single_material(request.inputs)) {
     state.video_projection = material->projection;
     state.image_matching_strategy = material->image_matching_strategy;
     if (!std::holds_alternative<VideoFile>(material->source.value)) state.gps = GpsCheckpoint();
@@ -70,7 +70,7 @@ Result<CreatedProject> create_project(const GenerationRequest& request, const Ru
   NewProject project{.quality = request.quality, .intent = request.intent};
   PipelineStateFile state = first_state(request, hardware);
   if (request.reshoot) TRY(begin_reshoot(request, project, state, run));
-  if (const MaterialInput* material = single_material(request.inputs)) {
+  if (const CaptureInput* material = single_material(request.inputs)) {
     return create_project_from_source(material->source, material->identity, project,
                                       std::move(state), run.cancel,
                                       [&](uint64_t done, uint64_t total) {
@@ -81,7 +81,7 @@ Result<CreatedProject> create_project(const GenerationRequest& request, const Ru
                                                     .unit = "images"});
                                       });
   }
-  const auto* captures = std::get_if<MaterialInputs>(&request.inputs.value);
+  const auto* captures = std::get_if<CaptureInputs>(&request.inputs.value);
   if (project.name.empty())
     project.name = captures ? name_of_capture(captures->items.at(0).source) : "colmap";
   project.input_type = ProjectInputType::kImages;

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "pipeline/inputs/generation_inputs.h"
-#include "pipeline/reshoot/source/confirmation.h"
+#include "pipeline/reshoot/base_project/confirmation.h"
 #include "pipeline/run/readiness.h"
 #include "presets/generation_policy.h"
 #include "project/creation_intent.h"
@@ -29,7 +29,7 @@ struct GenerationRequest {
 Result<project::ProjectPaths> prepare_generation_request(GenerationRequest request,
                                                          process::RunContext& run);
 
-// The same for a project that has run before: the machine may have changed meanwhile, or the user
+// Prepares a project that has run before: the machine may have changed meanwhile, or the user
 // has chosen another card; without one it is the same as before. Where the wanted one is gone, the
 // usual one takes its place.
 Result<> prepare_next_run(const project::ProjectPaths& paths, const engines::EnginePaths& engines,

@@ -7,7 +7,7 @@
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/publication/test_source.h"
-#include "pipeline/reshoot/source/new_project.h"
+#include "pipeline/reshoot/base_project/new_project.h"
 #include "platform/random.h"
 #include "project/catalog.h"
 #include "project/project_documents.h"
@@ -47,7 +47,7 @@ TEST_F(Requests, BecomeProjects) {
 
   const PipelineStateFile state = *load_pipeline_state(*paths);
   EXPECT_TRUE(state.creation->ready);
-  auto& material = std::get<MaterialInputs>(request.inputs.value).items[0];
+  auto& material = std::get<CaptureInputs>(request.inputs.value).items[0];
   material.identity = *compute_input_identity(material.source);
   EXPECT_EQ(state.inputs->request, request.inputs);
   EXPECT_EQ(state.inputs->camera_grouping_policy_version, 2u);
@@ -87,7 +87,7 @@ TEST_F(Requests, GoOnWithoutCapturesThatAreTakenIn) {
             (folder / "garden.mp4").native());
 
   PipelineStateFile state = *load_pipeline_state(paths);
-  const auto& capture = std::get<MaterialInputs>(state.inputs->request.value).items[0];
+  const auto& capture = std::get<CaptureInputs>(state.inputs->request.value).items[0];
   state.inputs->sources = {{.id = capture.id, .identity = *capture.identity, .names = {"a.jpg"}}};
   ASSERT_TRUE(save_pipeline_state(paths, state));
   for (const Path& pictures : {paths.frames_dir, paths.colmap_frames_dir}) {
@@ -99,7 +99,7 @@ TEST_F(Requests, GoOnWithoutCapturesThatAreTakenIn) {
 }
 
 TEST_F(Requests, SeveralCapturesAreOneProject) {
-  auto& items = std::get<MaterialInputs>(request.inputs.value).items;
+  auto& items = std::get<CaptureInputs>(request.inputs.value).items;
   ASSERT_TRUE(platform::write_new_file(folder / "pond.mp4", ""));
   items.push_back({.id = "second", .source = {VideoFile{folder / "pond.mp4"}}});
   ASSERT_TRUE(prepare_generation_request(request, run));
@@ -110,7 +110,7 @@ TEST_F(Requests, PhotosPickedByHandAreCalledAsTheirFolder) {
   ASSERT_TRUE(platform::create_folders(folder / "shed"));
   const Path photo = folder / "shed/0.jpg";
   ASSERT_TRUE(platform::write_new_file(photo, media::fixtures::jpeg({40, 30})));
-  const InputSource picked{ImageFiles{{photo}}};
+  const CaptureFiles picked{ImageFiles{{photo}}};
   EXPECT_EQ(name_of_capture(picked), "shed");
   ASSERT_TRUE(
       platform::write_new_file(folder / "shed/.torvane-session.json", R"({"title":"Teapot"})"));
@@ -130,7 +130,7 @@ TEST_F(Requests, PhotosMayBeUprightAndLevel) {
 TEST_F(Requests, AddToAFinishedProjectInAProjectOfTheirOwn) {
   const TestSource garden(folder);
   const std::string before = garden.files();
-  const auto inspection = *inspect_reshoot_source_project(garden.paths.id, {});
+  const auto inspection = *inspect_base_project(garden.paths.id, {});
   garden.write(folder / "new/1.jpg", media::fixtures::jpeg({48, 32}));
   garden.write(folder / "new/2.jpg", media::fixtures::jpeg({48, 36}));
   request.inputs = single_input(folder / "new");
@@ -145,13 +145,13 @@ TEST_F(Requests, AddToAFinishedProjectInAProjectOfTheirOwn) {
               testing::HasSubstr("INPUT_CHANGED: 素材文件已发生变化"));
   EXPECT_FALSE(platform::path_exists(request.intent.project_path));
   request.reshoot->options.input_identity =
-      *compute_input_identity(InputSource{ImageFolder{folder / "new"}});
+      *compute_input_identity(CaptureFiles{ImageFolder{folder / "new"}});
   const auto paths = prepare_generation_request(request, run);
   ASSERT_TRUE(paths) << paths.error().text();
   EXPECT_THAT(bound, testing::ElementsAre("garden_补拍"));
   const auto project = *project::read_verified_metadata(paths->root, paths->id);
   ASSERT_TRUE(project.reshoot);
-  EXPECT_EQ(project.reshoot->source_project_id, garden.paths.id);
+  EXPECT_EQ(project.reshoot->base_project_id, garden.paths.id);
   EXPECT_EQ(project.reshoot->source_final_ply, garden.paths.root / "final.ply");
   EXPECT_EQ(project.reshoot->source_image_count, 2u);
 
@@ -162,7 +162,7 @@ TEST_F(Requests, AddToAFinishedProjectInAProjectOfTheirOwn) {
   EXPECT_EQ(recipe.batch_id, "02000000000000000000000000000000");
   EXPECT_EQ(recipe.options.source_identity, inspection.source_identity);
   EXPECT_TRUE(recipe.options.allow_fallback) << "the policy says whether the run may";
-  const auto& capture = std::get<MaterialInputs>(state.inputs->request.value).items[0];
+  const auto& capture = std::get<CaptureInputs>(state.inputs->request.value).items[0];
   EXPECT_EQ(capture.camera_relation, CameraRelation::kSame);
   EXPECT_EQ(recipe.stored_input_identity, fmt::format("[\"{}\"]", *capture.identity));
 

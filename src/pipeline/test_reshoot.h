@@ -2,7 +2,7 @@
 #pragma once
 
 #include "pipeline/dispatch.h"
-#include "pipeline/reshoot/source/source_project.h"
+#include "pipeline/reshoot/base_project/base_project.h"
 #include "pipeline/run/test_project.h"
 #include "pipeline/state/run_documents.h"
 #include "project/catalog.h"
@@ -14,14 +14,14 @@ namespace torvane::pipeline {
 inline project::ProjectPaths add_photos(const TestProjects& projects,
                                         const project::ProjectPaths& finished, const Path& photos) {
   EXPECT_TRUE(project::upsert_indexed_project(finished.id, finished.root));
-  const auto source = validate_reshoot_source_snapshot(finished.id, {});
+  const auto source = validate_base_project(finished.id, {});
   if (!source) throw std::runtime_error(source.error().text());
   project::ProjectPaths paths = projects.make({photos});
   auto metadata = *project::read_verified_metadata(paths.root, paths.id);
   metadata.source_path = photos;
   metadata.input_type = ProjectInputType::kImages;
-  metadata.reshoot = project::ReshootProvenance{.source_project_id = finished.id,
-                                                .source_project_path = finished.root};
+  metadata.reshoot = project::ReshootProvenance{.base_project_id = finished.id,
+                                                .base_project_path = finished.root};
   EXPECT_TRUE(project::save_project_metadata(paths, metadata));
   PipelineStateFile state = *load_pipeline_state(paths);
   state.input_type = ProjectInputType::kImages;
@@ -29,7 +29,7 @@ inline project::ProjectPaths add_photos(const TestProjects& projects,
   recipe.normal_parameters_version = 1;
   recipe.batch_id = "b1";
   recipe.options = {.condition = ModelCondition::kGood,
-                    .source_identity = *compute_reshoot_source_identity(*source)};
+                    .source_identity = *compute_base_project_identity(*source)};
   EXPECT_TRUE(save_pipeline_state(paths, state));
   return paths;
 }

@@ -92,7 +92,7 @@ Result<> write_new_file(const Path& path, std::string_view bytes);
 
 // Renames, replacing what has the new name, and waits until the folder remembers it.
 Result<> move_replacing(const Path& from, const Path& to);
-// The same without waiting, for files that can be made again.
+// Renames, replacing, without waiting: for files that can be made again.
 Result<> rename_replacing(const Path& from, const Path& to);
 // Fails with AlreadyExists where something has the new name.
 Result<> move_new(const Path& from, const Path& to);

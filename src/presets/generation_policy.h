@@ -22,7 +22,7 @@ struct GenerationPolicy {
 // "Invalid generation policy" when the version or a sampling value is out of range.
 Result<> validate_generation_policy(const GenerationPolicy& policy);
 
-// The same wishes by today's rules, for a new task.
+// Puts the wishes of an earlier policy into today's rules, for a new task.
 Result<GenerationPolicy> current_policy(GenerationPolicy policy);
 
 }  // namespace torvane::presets

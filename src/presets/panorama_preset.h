@@ -11,7 +11,7 @@ Result<ResolvedBrushTrainingPreset> check_initialization_within_budget(
     Quality tier, bool automatic_optimization, std::optional<uint64_t> memory_mib,
     uint32_t face_size, uint64_t initial_points);
 
-// The same with automatic optimisation on, where the tier `high` takes its limit not from the
+// The check with automatic optimisation on, where the tier `high` takes its limit not from the
 // memory but from the sparse model: 40 splats a point.
 Result<ResolvedBrushTrainingPreset> check_generation_policy_limits(
     Quality tier, std::optional<uint64_t> memory_mib, uint32_t face_size, uint64_t sparse_points,

@@ -76,8 +76,8 @@ ResolvedBrushTrainingPreset quality_brush_preset(Quality tier, bool automatic_op
 ResolvedBrushTrainingPreset brush_preset_for_plan(Quality tier, std::optional<uint64_t> memory_mib,
                                                   const PlannerResolutionPlan& plan);
 
-// The same with its splat limit lowered to what the capture is worth, but never below the number of
-// initial splats (`initial_splats`, else the sparse points).
+// The planned preset with its splat limit lowered to what the capture is worth, but never below the
+// number of initial splats (`initial_splats`, else the sparse points).
 Result<ResolvedBrushTrainingPreset> resolve_generation_splat_budget(
     Quality tier, std::optional<uint64_t> memory_mib, const PlannerResolutionPlan& plan,
     const std::optional<FineSplatBudget>& budget, uint64_t sparse_points,

@@ -14,7 +14,7 @@ bool reconcile_default_gpu(HardwareSettings& settings, const process::GpuDeviceL
 const process::TrainerGpuDevice& default_card(const HardwareSettings& settings,
                                               const process::GpuDeviceList& cards);
 
-// The same where nobody has to be asked. Null where there are several cards and the user wants to
+// The default card where nobody has to be asked. Null where there are several and the user wants to
 // choose each time; the processor is no card.
 const process::TrainerGpuDevice* settled_card(const HardwareSettings& settings,
                                               const process::GpuDeviceList& cards);

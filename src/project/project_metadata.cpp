@@ -31,8 +31,8 @@ JSON_RECORD(ImportedProjectProvenance,
             nullable("canonicalModelPath", &ImportedProjectProvenance::canonical_model_path),
             nullable("colmap", &ImportedProjectProvenance::colmap));
 
-JSON_RECORD(ReshootProvenance, required("sourceProjectId", &ReshootProvenance::source_project_id),
-            required("sourceProjectPath", &ReshootProvenance::source_project_path),
+JSON_RECORD(ReshootProvenance, required("sourceProjectId", &ReshootProvenance::base_project_id),
+            required("sourceProjectPath", &ReshootProvenance::base_project_path),
             required("sourceFinalPly", &ReshootProvenance::source_final_ply),
             required("reshootSourcePath", &ReshootProvenance::reshoot_source_path),
             required("cameraId", &ReshootProvenance::camera_id),

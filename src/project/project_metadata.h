@@ -56,8 +56,8 @@ struct ImportedProjectProvenance {
 };
 
 struct ReshootProvenance {
-  Uuid source_project_id;
-  Path source_project_path;
+  Uuid base_project_id;
+  Path base_project_path;
   Path source_final_ply;
   Path reshoot_source_path;
   uint32_t camera_id = 0;

@@ -58,8 +58,8 @@ class Reports : public tasks::Tasks {
     tasks::TaskRequest request = this->request();
     request.input_path = film;
     const pipeline::GenerationInputs inputs{
-        pipeline::MaterialInputs{{{.id = "a", .source = {pipeline::VideoFile{film}}},
-                                  {.id = "b", .source = {pipeline::ImageFolder{party}}}}}};
+        pipeline::CaptureInputs{{{.id = "a", .source = {pipeline::VideoFile{film}}},
+                                 {.id = "b", .source = {pipeline::ImageFolder{party}}}}}};
     request.parameters = json::Object{{"inputs", json::to_value(inputs).value()}};
     const auto created = tasks.create(request);
     EXPECT_TRUE(created) << created.error().text();

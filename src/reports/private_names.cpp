@@ -22,18 +22,18 @@ std::vector<Path> captured_files(const tasks::TaskRecord& task) {
   };
   const auto choices = tasks::choices_of(task);
   const auto* materials =
-      choices ? std::get_if<pipeline::MaterialInputs>(&choices->inputs->value) : nullptr;
+      choices ? std::get_if<pipeline::CaptureInputs>(&choices->inputs->value) : nullptr;
   if (materials) {
-    for (const pipeline::MaterialInput& material : materials->items) {
+    for (const pipeline::CaptureInput& material : materials->items) {
       add(pipeline::given_paths(material.source));
-      add(pipeline::list_input_sources(material.source).value_or(std::vector<Path>()));
+      add(pipeline::list_capture_files(material.source).value_or(std::vector<Path>()));
     }
   }
   if (task.project_id && task.project_path) {
     const auto state = pipeline::load_pipeline_state(
         project::build_project_paths(*task.project_id, *task.project_path));
     if (state && state->inputs) {
-      for (const pipeline::SourceCheckpoint& source : state->inputs->sources) add(source.originals);
+      for (const pipeline::PreparedCapture& source : state->inputs->sources) add(source.originals);
       for (const pipeline::CaptureRecord& taken : state->inputs->captures)
         for (const pipeline::CapturedFile& file : taken.files) files.push_back(file.path);
     }

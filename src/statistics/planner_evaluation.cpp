@@ -7,27 +7,27 @@ namespace {
 
 using pipeline::CollectionTelemetry;
 using pipeline::InputCheckpoint;
-using pipeline::SourceCheckpoint;
+using pipeline::PreparedCapture;
 
 // The source of a run that has a single one: plans of several can't be told as one.
-const SourceCheckpoint* only_source(const InputCheckpoint& inputs) {
-  const auto* materials = std::get_if<pipeline::MaterialInputs>(&inputs.request.value);
+const PreparedCapture* only_source(const InputCheckpoint& inputs) {
+  const auto* materials = std::get_if<pipeline::CaptureInputs>(&inputs.request.value);
   if (!materials || materials->items.size() != 1 || !materials->items[0].identity) return nullptr;
-  const pipeline::MaterialInput& material = materials->items[0];
-  const auto found = std::ranges::find_if(inputs.sources, [&](const SourceCheckpoint& source) {
+  const pipeline::CaptureInput& material = materials->items[0];
+  const auto found = std::ranges::find_if(inputs.sources, [&](const PreparedCapture& source) {
     return source.id == material.id && source.identity == material.identity;
   });
   return found == inputs.sources.end() ? nullptr : &*found;
 }
 
 std::optional<media::PlannerFramePlanMetrics> frame_plan(const InputCheckpoint& inputs) {
-  const auto* materials = std::get_if<pipeline::MaterialInputs>(&inputs.request.value);
+  const auto* materials = std::get_if<pipeline::CaptureInputs>(&inputs.request.value);
   const auto& measured = inputs.telemetry;
   if (materials && materials->items.size() == 1 && measured && measured->frame_plan &&
       measured->source_id == materials->items[0].id &&
       measured->source_identity == materials->items[0].identity)
     return measured->frame_plan;
-  const SourceCheckpoint* source = only_source(inputs);
+  const PreparedCapture* source = only_source(inputs);
   if (!source || !source->image_sequence) return std::nullopt;
   return media::compute_frame_plan_metrics(*source->image_sequence);
 }

@@ -33,7 +33,7 @@ constexpr CountedStage kCountedStages[] = {
 std::optional<double> input_seconds(const pipeline::PipelineStateFile& state) {
   if (!state.inputs || state.inputs->sources.empty()) return std::nullopt;
   double seconds = 0;
-  for (const pipeline::SourceCheckpoint& source : state.inputs->sources) {
+  for (const pipeline::PreparedCapture& source : state.inputs->sources) {
     if (!source.video) return std::nullopt;
     seconds += source.video->duration;
   }

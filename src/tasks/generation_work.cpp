@@ -16,8 +16,8 @@ namespace {
 Result<std::optional<pipeline::ReshootRequest>> requested_reshoot(const TaskRecord& task,
                                                                   GenerationChoices& choices) {
   if (task.task_kind != "reshoot") return std::nullopt;
-  if (!task.source_project_id || !choices.reshoot) return pipeline::incomplete_history_error();
-  return pipeline::ReshootRequest{*task.source_project_id, *std::move(choices.reshoot)};
+  if (!task.base_project_id || !choices.reshoot) return pipeline::incomplete_history_error();
+  return pipeline::ReshootRequest{*task.base_project_id, *std::move(choices.reshoot)};
 }
 
 Result<pipeline::GenerationRequest> generation_request(const RunOrder& order,

@@ -6,7 +6,7 @@
 #include "json/json.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/publication/test_source.h"
-#include "pipeline/reshoot/source/inspection.h"
+#include "pipeline/reshoot/base_project/inspection.h"
 #include "platform/random.h"
 #include "project/catalog.h"
 #include "project/project_documents.h"
@@ -77,7 +77,7 @@ TEST_F(GenerationTasks, AreMadeOfWhatTheUserHasConfirmed) {
   };
   pipeline::GenerationInputs inputs = pipeline::single_input(photos);
   EXPECT_EQ(created(inputs), "CONFIRMATION_REQUIRED");
-  auto& material = std::get<pipeline::MaterialInputs>(inputs.value).items[0];
+  auto& material = std::get<pipeline::CaptureInputs>(inputs.value).items[0];
   material.confirmed_small_images = true;
   EXPECT_EQ(created(inputs), "");
   material.identity = "of other photos";
@@ -98,12 +98,12 @@ TEST_F(GenerationTasks, AddCapturesToTheProjectThatTheUserHasSeen) {
   const Path capture = folder / "new";
   for (const char* name : {"0.jpg", "1.jpg"})
     garden.write(capture / name, media::fixtures::jpeg({40, 30}));
-  const auto seen = *pipeline::inspect_reshoot_source_project(garden.paths.id, {});
+  const auto seen = *pipeline::inspect_base_project(garden.paths.id, {});
   const pipeline::ReshootOptions options{
       .camera_relation = CameraRelation::kSame,
       .source_identity = seen.source_identity,
-      .input_identity =
-          *pipeline::compute_input_identity(pipeline::InputSource{pipeline::ImageFolder{capture}})};
+      .input_identity = *pipeline::compute_input_identity(
+          pipeline::CaptureFiles{pipeline::ImageFolder{capture}})};
   TaskService tasks(*generation_setup(folder / "records", engines));
   TaskRequest request{.input_path = capture,
                       .projects_root = folder / "projects",

@@ -195,7 +195,7 @@ TEST(TaskRecords, LogRequests) {
 
 TEST(TaskRecords, GenerationRequests) {
   constexpr std::string_view inputs = R"({"mode": "materials", "items": []})";
-  check_record<InspectRequest>({
+  check_record<InspectPath>({
       {R"({"input_path": "/a.mp4", "quality": "fast", "generation_policy": null})",
        R"({"input_path": "/a.mp4", "quality": "fast", "generation_policy": null,
            "source_project_id": null})"},
@@ -203,13 +203,13 @@ TEST(TaskRecords, GenerationRequests) {
       {R"({"input_path": "/a.mp4", "quality": "fast", "source_project_id": "x"})",
        "UUID parsing failed: "},
   });
-  check_record<Request>({
+  check_record<InspectCaptures>({
       {fmt::format(R"({{"quality": "fast", "inputs": {}}})", inputs),
        fmt::format(R"({{"inputs": {}, "quality": "fast", "generation_policy": null,
                         "source_project_id": null}})",
                    inputs)},
   });
-  check_record<Create>({
+  check_record<CreateFromCaptures>({
       {fmt::format(R"({{"inputs": {}, "quality": "high", "client_request_id": "r",
                         "answers": {{"inputs": {{"a": {{"image_order": "exhaustive"}}}}}}}})",
                    inputs),

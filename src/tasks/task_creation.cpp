@@ -2,8 +2,8 @@
 #include "base/text.h"
 #include "json/json.h"
 #include "media/accepted_files.h"
+#include "pipeline/inputs/capture_screening.h"
 #include "pipeline/inputs/input_paths.h"
-#include "pipeline/inputs/material_screening.h"
 #include "pipeline/inputs/request_validation.h"
 #include "platform/random.h"
 #include "presets/current_config.h"
@@ -39,7 +39,7 @@ ServiceResult<ProjectInputType> check_input_path(const Path& path) {
 }
 
 ProjectInputType input_type(const GenerationInputs& inputs) {
-  const auto* materials = std::get_if<pipeline::MaterialInputs>(&inputs.value);
+  const auto* materials = std::get_if<pipeline::CaptureInputs>(&inputs.value);
   const bool single_video =
       materials && materials->items.size() == 1 &&
       std::holds_alternative<pipeline::VideoFile>(materials->items[0].source.value);
@@ -49,7 +49,7 @@ ProjectInputType input_type(const GenerationInputs& inputs) {
 // Whoever names nothing but a folder has no way to confirm how many photos it has.
 GenerationInputs single_folder(const Path& path) {
   GenerationInputs inputs = pipeline::single_input(path);
-  auto& photos = std::get<pipeline::MaterialInputs>(inputs.value).items[0];
+  auto& photos = std::get<pipeline::CaptureInputs>(inputs.value).items[0];
   photos.confirmed_small_images = photos.confirmed_image_order = true;
   return inputs;
 }
@@ -57,10 +57,10 @@ GenerationInputs single_folder(const Path& path) {
 // Of a request to add captures to a finished project.
 ServiceResult<std::optional<pipeline::ReshootRequest>> requested_reshoot(
     const GenerationChoices& choices) {
-  if (!choices.source_project) return std::nullopt;
+  if (!choices.base_project) return std::nullopt;
   if (!choices.reshoot)
     return std::unexpected(pipeline::unanswered(FailureName::kModelCondition).error());
-  return pipeline::ReshootRequest{*choices.source_project, *choices.reshoot};
+  return pipeline::ReshootRequest{*choices.base_project, *choices.reshoot};
 }
 
 ServiceResult<TaskRecord> new_task(const TaskRequest& request, const Value& normal,
@@ -80,7 +80,7 @@ ServiceResult<TaskRecord> new_task(const TaskRequest& request, const Value& norm
   auto inputs = choices.inputs;
   TRY(caller.check(inputs.value_or(pipeline::single_input(*input_path))));
   if (inputs) {
-    TRY(pipeline::find_colmap_model_in_inputs(*inputs));
+    TRY(pipeline::refuse_colmap_inputs(*inputs));
   } else if (TRY(pipeline::probe_colmap_data(*input_path))) {
     return std::unexpected(Error::of(Error::Kind::kColmapDisabled));
   }
@@ -93,7 +93,7 @@ ServiceResult<TaskRecord> new_task(const TaskRequest& request, const Value& norm
   if (!request.projects_root.is_absolute()) return fail("INVALID_PATH", "项目根目录必须为绝对路径");
   const auto projects_root = platform::absolute_path(request.projects_root);
 
-  const auto source_project_id = reshoot ? std::optional(reshoot->source_project_id) : std::nullopt;
+  const auto base_project_id = reshoot ? std::optional(reshoot->base_project_id) : std::nullopt;
   const Time created = now();
   return TaskRecord{.ordinary_image_preparation_version = kImagePreparationVersion,
                     .camera_grouping_policy_version = pipeline::kCameraGroupingPolicy,
@@ -105,7 +105,7 @@ ServiceResult<TaskRecord> new_task(const TaskRequest& request, const Value& norm
                     .quality = request.quality,
                     .source = request.source,
                     .task_kind = reshoot ? "reshoot" : "generation",
-                    .source_project_id = source_project_id,
+                    .base_project_id = base_project_id,
                     .planner_enabled = request.planner_enabled,
                     .generation_policy = choices.policy,
                     .gpu_selection = choices.gpu,

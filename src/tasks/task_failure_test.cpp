@@ -31,7 +31,7 @@ TEST(TaskFailure, NamesTheUsersOwnFile) {
   task.request_parameters = json::Object();
   task.request_parameters->set(
       "inputs",
-      json::to_value(pipeline::GenerationInputs{pipeline::MaterialInputs{.items = *materials}})
+      json::to_value(pipeline::GenerationInputs{pipeline::CaptureInputs{.items = *materials}})
           .value());
 
   const std::pair<Path, Path> files[] = {{working, photos / "IMG_0005.jpg"},

@@ -290,8 +290,8 @@ ServiceResult<> TaskService::prepare_first_run(TaskRecord& task, const Caller& c
   TRY(caller.check(*choices.inputs));
   if (!names_captures(task)) return check_single_source(task);
   // An agent is told at once; others hear it from the run, which looks again.
-  if (task.source == "mcp" && task.source_project_id && choices.reshoot)
-    TRY(setup_.check_reshoot({*task.source_project_id, *choices.reshoot}, *choices.inputs, look));
+  if (task.source == "mcp" && task.base_project_id && choices.reshoot)
+    TRY(setup_.check_reshoot({*task.base_project_id, *choices.reshoot}, *choices.inputs, look));
   TRY(setup_.check_inputs(*choices.inputs,
                           {.policy = *task.generation_policy,
                            .camera_grouping_policy = task.camera_grouping_policy_version,

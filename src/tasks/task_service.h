@@ -10,7 +10,7 @@
 
 #include "base/guarded.h"
 #include "pipeline/inputs/request_validation.h"
-#include "pipeline/reshoot/source/confirmation.h"
+#include "pipeline/reshoot/base_project/confirmation.h"
 #include "pipeline/run/pipeline_result.h"
 #include "platform/file_lock.h"
 #include "project/project_metadata.h"
@@ -36,7 +36,7 @@ using RunWork =
 using InputCheck = std::function<Result<>(const pipeline::GenerationInputs&,
                                           const pipeline::InputRules&, process::RunContext&)>;
 
-// The same for captures that are to be added to a finished project, and for that project.
+// Refuses captures that can't be added to a finished project, and a project that can't take any.
 using ReshootCheck = std::function<Result<>(
     const pipeline::ReshootRequest&, const pipeline::GenerationInputs&, process::RunContext&)>;
 
@@ -108,7 +108,7 @@ class TaskService {
   // caller knows of.
   ServiceResult<LaunchOutcome> continue_run(const Uuid& task_id, const Uuid& run_id,
                                             const Caller& caller = {});
-  // The same for the latest task of a project; one without a task gets it.
+  // Continues the latest task of a project; one without a task gets it.
   ServiceResult<LaunchOutcome> resume_project(const Uuid& project_id, const Caller& caller = {});
   // The task ends some time later, mostly as cancelled.
   ServiceResult<TaskRecord> cancel(const Uuid& task_id, const Uuid& run_id);

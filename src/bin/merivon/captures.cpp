@@ -9,10 +9,10 @@
 namespace torvane::merivon {
 namespace {
 
+using pipeline::CaptureAnalysis;
+using pipeline::CaptureInput;
+using pipeline::CaptureInputs;
 using pipeline::GenerationInputs;
-using pipeline::MaterialAnalysis;
-using pipeline::MaterialInput;
-using pipeline::MaterialInputs;
 
 Result<GenerationInputs> read_manifest(const Path& manifest) {
   if (platform::is_folder(manifest))
@@ -34,10 +34,10 @@ Result<GenerationInputs> named_inputs(const Generate& request) {
     return GenerationInputs{pipeline::ReconstructionInput{
         {.model = *request.colmap_model, .images = *request.images, .database = request.database}}};
   }
-  return GenerationInputs{MaterialInputs{TRY(pipeline::classify_input_paths(request.input))}};
+  return GenerationInputs{CaptureInputs{TRY(pipeline::classify_input_paths(request.input))}};
 }
 
-bool can_be(VideoProjection projection, const MaterialAnalysis& analysis) {
+bool can_be(VideoProjection projection, const CaptureAnalysis& analysis) {
   return projection == VideoProjection::kEquirectangular
              ? analysis.projection_detection.supported_erp
              : !analysis.projection_detection.confirmed_erp;
@@ -46,25 +46,25 @@ bool can_be(VideoProjection projection, const MaterialAnalysis& analysis) {
 // What the user says of their captures is meant for those of them that it can be true of.
 void take_projection(Captures& captures, VideoProjection said) {
   const bool fits_one = std::ranges::any_of(
-      captures.analyses, [&](const MaterialAnalysis& found) { return can_be(said, found); });
+      captures.analyses, [&](const CaptureAnalysis& found) { return can_be(said, found); });
   for (size_t i = 0; i < captures.analyses.size(); ++i)
     if (!fits_one || can_be(said, captures.analyses[i]))
       captures.materials.items[i].projection = said;
 }
 
-void take_findings(MaterialInput& material, const MaterialAnalysis& analysis) {
+void take_findings(CaptureInput& material, const CaptureAnalysis& analysis) {
   material.identity = analysis.identity;
   const auto projection =
       media::resolve_input_projection_choice(material.projection, analysis.projection_detection);
   if (projection) material.projection = *projection;
 }
 
-void take_answers(MaterialInput& material, const Generate& request) {
+void take_answers(CaptureInput& material, const Generate& request) {
   if (request.image_order) {
     material.image_matching_strategy = *request.image_order;
     material.confirmed_image_order = true;
   }
-  if (request.accept_small_image_warning || request.source_project)
+  if (request.accept_small_image_warning || request.base_project)
     material.confirmed_small_images = true;
   if (request.camera_relation) material.camera_relation = request.camera_relation;
 }
@@ -91,15 +91,15 @@ Result<Captures> inspect_captures(const Generate& request, const Console& consol
   Captures captures{.policy = TRY(policy_from_args(request.policy)), .quality = request.quality};
   console.run.report({.message = "Looking at the captures"});
   GenerationInputs inputs = TRY(named_inputs(request));
-  TRY(pipeline::find_colmap_model_in_inputs(inputs));
+  TRY(pipeline::refuse_colmap_inputs(inputs));
   TRY(pipeline::make_input_paths_absolute(inputs));
-  TRY(pipeline::normalize_input_paths(inputs));
+  TRY(pipeline::list_distinct_paths(inputs));
 
-  captures.materials = std::get<MaterialInputs>(std::move(inputs.value));
-  for (MaterialInput& material : captures.materials.items) {
+  captures.materials = std::get<CaptureInputs>(std::move(inputs.value));
+  for (CaptureInput& material : captures.materials.items) {
     const auto looked_at = pipeline::look_at_capture(console.engines, material, captures.quality,
                                                      captures.policy, console.run);
-    const Path path = pipeline::primary_input_path({MaterialInputs{{material}}});
+    const Path path = pipeline::primary_input_path({CaptureInputs{{material}}});
     if (!looked_at && captures.materials.items.size() > 1 && !looked_at.error().is_cancelled())
       return fail(looked_at.error().with_context("path=" + shown(path)));
     if (!looked_at) return fail(looked_at.error());

@@ -4,15 +4,15 @@
 
 #include "bin/merivon/command_line.h"
 #include "bin/merivon/console.h"
-#include "pipeline/inputs/material_analysis.h"
+#include "pipeline/inputs/capture_analysis.h"
 
 namespace torvane::merivon {
 
 struct Captures {
   presets::GenerationPolicy policy;
   Quality quality = Quality::kBalanced;
-  pipeline::MaterialInputs materials;                // with absolute paths and the answers
-  std::vector<pipeline::MaterialAnalysis> analyses;  // one for each material
+  pipeline::CaptureInputs materials;                // with absolute paths and the answers
+  std::vector<pipeline::CaptureAnalysis> analyses;  // one for each material
 };
 
 Result<Captures> inspect_captures(const Generate& request, const Console& console);

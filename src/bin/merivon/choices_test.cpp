@@ -4,7 +4,7 @@
 #include "commands/commands.h"
 #include "engines/graphics_cards/gpu_selection.h"
 #include "pipeline/publication/test_source.h"
-#include "pipeline/reshoot/source/inspection.h"
+#include "pipeline/reshoot/base_project/inspection.h"
 #include "pipeline/stages/scripted_captures.h"
 #include "project/app_settings.h"
 #include "project/folders.h"
@@ -246,7 +246,7 @@ TEST_F(Choices, OfAModelsConditionReachTheEngines) {
   }
   colmap_knows(names);
   ASSERT_TRUE(write_colmap_model_binary(model, folder / "model-1"));
-  const auto inspection = *pipeline::inspect_reshoot_source_project(finished.paths.id, {});
+  const auto inspection = *pipeline::inspect_base_project(finished.paths.id, {});
   const struct {
     std::string condition;
     bool model_stays;

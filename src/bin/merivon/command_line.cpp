@@ -111,7 +111,7 @@ void add_generate(CLI::App& app, Generate& generate) {
   add(app, "--database", generate.database)->needs(model);
   add_choice(app, "--image-order", generate.image_order);
   add_flag(app, "--accept-small-image-warning", generate.accept_small_image_warning);
-  add(app, "--source-project", generate.source_project);
+  add(app, "--source-project", generate.base_project);
   add_choice(app, "--model-condition", generate.model_condition);
   add_choice(app, "--camera-relation", generate.camera_relation);
   add_flag(app, "--inspect", generate.inspect,

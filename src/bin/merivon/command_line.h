@@ -49,7 +49,7 @@ struct Generate {
   std::optional<Path> database;
   std::optional<ImageMatchingStrategy> image_order;
   bool accept_small_image_warning = false;
-  std::optional<Uuid> source_project;
+  std::optional<Uuid> base_project;
   std::optional<pipeline::ModelCondition> model_condition;
   std::optional<CameraRelation> camera_relation;
   bool inspect = false;

@@ -9,7 +9,7 @@
 #include "json/json.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/run/pipeline_result.h"
-#include "pipeline/state/source_messages.h"
+#include "pipeline/state/capture_messages.h"
 #include "pipeline/state/work_paths.h"
 #include "platform/files.h"
 #include "project/default_gpu.h"
@@ -69,7 +69,7 @@ Result<tasks::TaskRequest> task_request(const Generate& request, const Captures&
   const pipeline::GenerationInputs inputs{captures.materials};
   auto parameters = TRY(tasks::request_parameters({.inputs = inputs,
                                                    .policy = captures.policy,
-                                                   .source_project = request.source_project,
+                                                   .base_project = request.base_project,
                                                    .reshoot = reshoot,
                                                    .gpu = gpu}));
   Path projects_root =

@@ -6,7 +6,7 @@
 #include "engines/scripted_engines.h"
 #include "json/json.h"
 #include "pipeline/publication/test_source.h"
-#include "pipeline/reshoot/source/inspection.h"
+#include "pipeline/reshoot/base_project/inspection.h"
 #include "pipeline/run/pipeline_result.h"
 #include "pipeline/run/test_project.h"
 #include "platform/file_lock.h"
@@ -293,8 +293,7 @@ TEST_F(GenerateForReal, PhotosBecomeAModel) {
   EXPECT_THAT(tasks.value_or(""), HasSubstr("\"source\": \"cli\""));
 
   setenv("XDG_DATA_HOME", (folder / "data").c_str(), 1);
-  const auto source =
-      pipeline::inspect_reshoot_source_project(*Uuid::parse(result->project_id), {});
+  const auto source = pipeline::inspect_base_project(*Uuid::parse(result->project_id), {});
   EXPECT_TRUE(source) << source.error().text();
 }
 

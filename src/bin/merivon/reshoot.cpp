@@ -3,14 +3,14 @@
 #include "base/failure_name.h"
 #include "base/text.h"
 #include "pipeline/project_list/project_summary.h"
-#include "pipeline/reshoot/source/new_project.h"
+#include "pipeline/reshoot/base_project/new_project.h"
 #include "project/project_documents.h"
 #include "wording/dictionary.h"
 
 namespace torvane::merivon {
 namespace {
 
-bool has_camera_relation(const pipeline::MaterialInput& capture) {
+bool has_camera_relation(const pipeline::CaptureInput& capture) {
   return capture.projection == VideoProjection::kEquirectangular || capture.camera_relation;
 }
 
@@ -36,17 +36,17 @@ Error about_project(const Error& error, const Uuid& id) {
 
 Result<Reshoot> prepare_reshoot(const Generate& request, const Captures& captures,
                                 const Console& console) {
-  if (!request.source_project) return Reshoot();
+  if (!request.base_project) return Reshoot();
   if (!std::ranges::all_of(captures.materials.items, has_camera_relation))
     return fail(unanswered(FailureName::kCameraRelation, "--camera-relation", "reshoot.camera",
                            enum_names(CameraRelation()),
                            "CONFIRMATION_REQUIRED: --camera-relation is required for every "
                            "ordinary source"));
   console.run.report({.message = "Looking at the finished project"});
-  const Uuid& id = *request.source_project;
+  const Uuid& id = *request.base_project;
   // One that was copied into the projects root joins the catalog when that is looked through.
   if (!project::load_indexed_project(id)) TRY(pipeline::build_project_overview());
-  auto source = pipeline::validate_reshoot_source_snapshot(id, console.run.cancel);
+  auto source = pipeline::validate_base_project(id, console.run.cancel);
   if (!source)
     return fail(about_project(source.error(), id).with_context("source project " + id.text()));
   pipeline::ConfirmedReshoot project{.source = *std::move(source)};

@@ -3,7 +3,7 @@
 #include "base/text.h"
 #include "bin/merivon/generation_view.h"
 #include "engines/graphics_cards/gpu_selection.h"
-#include "pipeline/estimates/materials_estimate.h"
+#include "pipeline/estimates/captures_estimate.h"
 
 namespace torvane::merivon {
 

@@ -25,7 +25,7 @@ struct ImportSelection {
 // Nothing when the user has cancelled.
 Result<std::optional<ImportSelection>> select_gaussian_import_source(
     Services& services, const SelectImportSource& request);
-// The same for what was dropped on the window.
+// Selects what was dropped on the window.
 ImportSelection remember_import_source(Services& services, const Path& path);
 
 struct ProbeImport {

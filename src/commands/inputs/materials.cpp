@@ -2,7 +2,7 @@
 
 #include "commands/settings/graphics_cards.h"
 #include "json/record.h"
-#include "pipeline/gps/gps_geometry.h"
+#include "pipeline/gps/true_scale.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/inputs/phone_title.h"
 #include "pipeline/inputs/request_validation.h"
@@ -12,29 +12,29 @@
 namespace torvane::commands {
 namespace {
 
-using pipeline::MaterialAnalysis;
-using pipeline::MaterialInput;
+using pipeline::CaptureAnalysis;
+using pipeline::CaptureInput;
 
-Result<MaterialAnalysis> look_at(const MaterialInput& material, const MaterialsQuestion& question,
-                                 const Services& services) {
+Result<CaptureAnalysis> look_at(const CaptureInput& material, const MaterialsQuestion& question,
+                                const Services& services) {
   process::RunContext run{.cancel = services.closing};
   return pipeline::look_at_capture(services.engines, material, question.quality,
                                    question.generation_policy, run);
 }
 
 // What doesn't depend on a single capture. One that has vanished is refused where it is looked at.
-Result<std::vector<MaterialInput>> requested_materials(const MaterialsQuestion& question) {
-  const auto* all = std::get_if<pipeline::MaterialInputs>(&question.inputs.value);
+Result<std::vector<CaptureInput>> requested_materials(const MaterialsQuestion& question) {
+  const auto* all = std::get_if<pipeline::CaptureInputs>(&question.inputs.value);
   pipeline::GenerationInputs present = question.inputs;
   if (all)
     std::erase_if(
-        std::get<pipeline::MaterialInputs>(present.value).items,
-        [](const MaterialInput& material) { return pipeline::has_vanished(material.source); });
+        std::get<pipeline::CaptureInputs>(present.value).items,
+        [](const CaptureInput& material) { return pipeline::has_vanished(material.source); });
   const bool none_is_left =
       all && !all->items.empty() && pipeline::primary_input_path(present).empty();
   if (!none_is_left) {
-    TRY(pipeline::normalize_input_paths(present));
-    TRY(pipeline::find_colmap_model_in_inputs(present));
+    TRY(pipeline::list_distinct_paths(present));
+    TRY(pipeline::refuse_colmap_inputs(present));
   }
   TRY(presets::validate_generation_policy(
       question.generation_policy.value_or(presets::GenerationPolicy())));
@@ -62,7 +62,7 @@ JSON_RECORD(ImageGpsQuestion, required("path", &ImageGpsQuestion::path),
 Result<MaterialsInspection> inspect_material_inputs(Services& services,
                                                     const MaterialsQuestion& question) {
   MaterialsInspection found;
-  for (const MaterialInput& material : TRY(requested_materials(question))) {
+  for (const CaptureInput& material : TRY(requested_materials(question))) {
     if (auto title = pipeline::phone_title(material.source))
       found.titles[material.id] = *std::move(title);
     auto analysis = look_at(material, question, services);
@@ -78,9 +78,9 @@ Result<MaterialsInspection> inspect_material_inputs(Services& services,
 
 Result<std::optional<pipeline::RuntimeEstimate>> estimate_material_inputs(
     Services& services, const MaterialsQuestion& question) {
-  std::vector<MaterialInput> usable;
-  std::vector<MaterialAnalysis> analyses;
-  for (const MaterialInput& material : TRY(requested_materials(question))) {
+  std::vector<CaptureInput> usable;
+  std::vector<CaptureAnalysis> analyses;
+  for (const CaptureInput& material : TRY(requested_materials(question))) {
     auto analysis = look_at(material, question, services);
     if (!analysis) continue;
     usable.push_back(material);
@@ -92,9 +92,9 @@ Result<std::optional<pipeline::RuntimeEstimate>> estimate_material_inputs(
 }
 
 Result<bool> detect_material_gps(Services&, const MaterialGpsQuestion& question) {
-  const pipeline::InputSource& source = question.item.source;
+  const pipeline::CaptureFiles& source = question.item.source;
   if (std::holds_alternative<pipeline::VideoFile>(source.value)) return false;
-  const std::vector<Path> photos = TRY(pipeline::list_input_sources(source));
+  const std::vector<Path> photos = TRY(pipeline::list_capture_files(source));
   std::vector<pipeline::GpsRecord> records;
   for (const media::GpsFix& fix : media::sample_gps_fixes(photos)) records.push_back({.fix = fix});
   const auto origin = pipeline::choose_gps_origin({}, records);

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "commands/services.h"
-#include "pipeline/estimates/materials_estimate.h"
+#include "pipeline/estimates/captures_estimate.h"
 #include "pipeline/inputs/capture_questions.h"
 
 namespace torvane::commands {
@@ -19,7 +19,7 @@ struct MaterialsQuestion {
 };
 
 struct MaterialsInspection {
-  std::vector<pipeline::MaterialAnalysis> materials;  // those that can be used
+  std::vector<pipeline::CaptureAnalysis> materials;  // those that can be used
   std::optional<pipeline::ReshootSourceSummary> colmap;
   std::map<std::string, std::string> errors;  // why the others can't, by their ids
   std::map<std::string, std::vector<pipeline::CaptureQuestion>> questions;  // by the captures' ids
@@ -34,7 +34,7 @@ Result<std::optional<pipeline::RuntimeEstimate>> estimate_material_inputs(
     Services& services, const MaterialsQuestion& question);
 
 struct MaterialGpsQuestion {
-  pipeline::MaterialInput item;
+  pipeline::CaptureInput item;
   std::string identity;
   static const json::Type& json();
 };

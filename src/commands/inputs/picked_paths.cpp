@@ -14,14 +14,14 @@ Result<DroppedInput> classify_dropped_input(Services&, const DroppedPath& droppe
   return DroppedInput{TRY(pipeline::classify_dropped_input(dropped.path))};
 }
 
-Result<std::vector<pipeline::MaterialInput>> classify_material_paths(Services&,
-                                                                     const PickedPaths& picked) {
+Result<std::vector<pipeline::CaptureInput>> classify_material_paths(Services&,
+                                                                    const PickedPaths& picked) {
   return pipeline::classify_material_paths(picked.paths);
 }
 
 Result<GenerationPaths> classify_generation_paths(Services&, const PickedPaths& picked) {
   return GenerationPaths{
-      pipeline::MaterialInputs{TRY(pipeline::classify_material_paths(picked.paths))}};
+      pipeline::CaptureInputs{TRY(pipeline::classify_material_paths(picked.paths))}};
 }
 
 }  // namespace torvane::commands

@@ -21,13 +21,13 @@ struct PickedPaths {
 };
 // Reconstructions by other programs are refused, so captures are all that there can be.
 struct GenerationPaths {
-  std::variant<pipeline::MaterialInputs> value;
+  std::variant<pipeline::CaptureInputs> value;
   static const json::Type& json();
 };
 
 Result<DroppedInput> classify_dropped_input(Services& services, const DroppedPath& dropped);
-Result<std::vector<pipeline::MaterialInput>> classify_material_paths(Services& services,
-                                                                     const PickedPaths& picked);
+Result<std::vector<pipeline::CaptureInput>> classify_material_paths(Services& services,
+                                                                    const PickedPaths& picked);
 Result<GenerationPaths> classify_generation_paths(Services& services, const PickedPaths& picked);
 
 }  // namespace torvane::commands

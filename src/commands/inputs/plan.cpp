@@ -21,7 +21,7 @@ JSON_RECORD(ProbePlanResult,
 
 Result<pipeline::InputAnalysis> analyze_input(Services& services, const AnalyzeInput& question) {
   process::RunContext run{.cancel = services.closing};
-  return pipeline::analyze_material_source(services.engines, question.path, run);
+  return pipeline::analyze_capture_files(services.engines, question.path, run);
 }
 
 Result<ProbePlanResult> probe_and_plan(Services& services, const ProbeAndPlan& question) {
@@ -35,13 +35,13 @@ Result<ProbePlanResult> probe_and_plan(Services& services, const ProbeAndPlan& q
           ? pipeline::VideoAnalysis{*known->video, *known->projection_detection}
           : question.video_analysis,
       question.path));
-  auto found = TRY(pipeline::reuse_or_analyze_material(services.engines, question.input_analysis,
-                                                       question.path, run));
+  auto found = TRY(pipeline::reuse_or_analyze_capture(services.engines, question.input_analysis,
+                                                      question.path, run));
 
   const auto inputs = pipeline::single_input(question.path);
-  const auto& materials = std::get<pipeline::MaterialInputs>(inputs.value).items;
-  const auto analysis = TRY(
-      pipeline::analyze_material(services.engines, materials[0], question.quality, policy, run));
+  const auto& materials = std::get<pipeline::CaptureInputs>(inputs.value).items;
+  const auto analysis =
+      TRY(pipeline::analyze_capture(services.engines, materials[0], question.quality, policy, run));
   const auto estimate = pipeline::estimate_materials_generation_time(
       materials, {analysis}, question.quality, TRY(training_card(services)));
   const auto& images = found.image_sequence;

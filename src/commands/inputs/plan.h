@@ -2,7 +2,7 @@
 #pragma once
 
 #include "commands/services.h"
-#include "pipeline/estimates/materials_estimate.h"
+#include "pipeline/estimates/captures_estimate.h"
 
 namespace torvane::commands {
 

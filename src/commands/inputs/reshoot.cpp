@@ -7,7 +7,7 @@
 namespace torvane::commands {
 namespace {
 
-Result<Uuid> source_project_id(const std::string& text) {
+Result<Uuid> base_project_id(const std::string& text) {
   if (const auto id = Uuid::parse(text)) return *id;
   return fail("原项目 ID 无效");
 }
@@ -24,21 +24,21 @@ JSON_RECORD(ProbeReshootInput, required("projectId", &ProbeReshootInput::project
             optional("generationPolicy", &ProbeReshootInput::generation_policy),
             optional("videoAnalysis", &ProbeReshootInput::video_analysis));
 
-Result<pipeline::ReshootSourceInspection> inspect_reshoot_source(
+Result<pipeline::BaseProjectInspection> inspect_reshoot_source(
     Services& services, const InspectReshootSource& question) {
-  const Uuid id = TRY(source_project_id(question.project_id));
-  auto inspection = pipeline::inspect_reshoot_source_project(id, services.closing);
+  const Uuid id = TRY(base_project_id(question.project_id));
+  auto inspection = pipeline::inspect_base_project(id, services.closing);
   if (inspection || inspection.error().is_cancelled()) return inspection;
-  return pipeline::ReshootSourceInspection{
+  return pipeline::BaseProjectInspection{
       .project_id = id, .eligible = false, .reason = wording::text_with_facts(inspection.error())};
 }
 
 Result<pipeline::ReshootInputProbe> probe_reshoot_input(Services& services,
                                                         const ProbeReshootInput& question) {
-  const Uuid id = TRY(source_project_id(question.project_id));
+  const Uuid id = TRY(base_project_id(question.project_id));
   const auto card = TRY(training_card(services));
   const pipeline::ReshootProbeRequest request{
-      .source_project_id = id,
+      .base_project_id = id,
       .path = question.path,
       .input_type = question.input_type,
       .quality = question.quality.value_or(Quality::kBalanced),

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "commands/services.h"
-#include "pipeline/reshoot/source/material_probe.h"
+#include "pipeline/reshoot/base_project/material_probe.h"
 
 namespace torvane::commands {
 
@@ -12,7 +12,7 @@ struct InspectReshootSource {
   static const json::Type& json();
 };
 // A project that takes none is an answer, with the reason.
-Result<pipeline::ReshootSourceInspection> inspect_reshoot_source(
+Result<pipeline::BaseProjectInspection> inspect_reshoot_source(
     Services& services, const InspectReshootSource& question);
 
 struct ProbeReshootInput {

@@ -11,7 +11,7 @@ JSON_RECORD(StartGuiInputs, required("inputs", &StartGuiInputs::inputs),
             required("quality", &StartGuiInputs::quality),
             optional("projectsRoot", &StartGuiInputs::projects_root),
             optional("workspaceTaskId", &StartGuiInputs::workspace_task_id),
-            optional("sourceProjectId", &StartGuiInputs::source_project_id),
+            optional("sourceProjectId", &StartGuiInputs::base_project_id),
             optional("reshootOptions", &StartGuiInputs::reshoot_options),
             optional("gpuSelection", &StartGuiInputs::gpu_selection),
             optional("generationPolicy", &StartGuiInputs::generation_policy));
@@ -23,7 +23,7 @@ ServiceResult<TaskStartReply> start_gui_inputs(Services& services, const StartGu
   const auto settings = TRY(project::load_app_settings());
   auto parameters = TRY(tasks::request_parameters({.inputs = request.inputs,
                                                    .policy = policy,
-                                                   .source_project = request.source_project_id,
+                                                   .base_project = request.base_project_id,
                                                    .reshoot = request.reshoot_options,
                                                    .gpu = request.gpu_selection}));
   return start_reply(TRY(services.tasks.create_and_start(

@@ -11,7 +11,7 @@ struct StartGuiInputs {
   Quality quality = Quality::kBalanced;
   std::optional<Path> projects_root;  // else the settings'
   std::optional<Uuid> workspace_task_id;
-  std::optional<Uuid> source_project_id;  // of the finished project that is added to
+  std::optional<Uuid> base_project_id;  // of the finished project that is added to
   std::optional<pipeline::ReshootOptions> reshoot_options;
   std::optional<process::GpuSelection> gpu_selection;
   std::optional<presets::GenerationPolicy> generation_policy;

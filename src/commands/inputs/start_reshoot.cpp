@@ -13,7 +13,7 @@ namespace {
 // The request has no place for what is asked about the number of photos.
 pipeline::GenerationInputs capture_of(const tasks::CatalogGenerationRequest& request) {
   pipeline::GenerationInputs inputs = pipeline::single_input(request.reshoot_path);
-  auto& capture = std::get<pipeline::MaterialInputs>(inputs.value).items[0];
+  auto& capture = std::get<pipeline::CaptureInputs>(inputs.value).items[0];
   capture.confirmed_small_images = capture.confirmed_image_order = true;
   return inputs;
 }
@@ -31,7 +31,7 @@ JSON_RECORD(StartReshoot, required("request", &StartReshoot::request));
 ServiceResult<TaskStartReply> start_gui_reshoot(Services& services, const StartReshoot& start) {
   const tasks::CatalogGenerationRequest& request = start.request;
   TRY(services.imports.check_none_runs("已有 Gaussian 导入正在进行，请等待完成后再启动补拍"));
-  const auto source = Uuid::parse(request.source_project_id);
+  const auto source = Uuid::parse(request.base_project_id);
   if (!source) return fail("INVALID_ARGUMENT", "原项目 ID 无效");
   TRY(project::load_indexed_project(*source));
   const bool images = request.input_type == ReshootInputType::kImages;
@@ -40,7 +40,7 @@ ServiceResult<TaskStartReply> start_gui_reshoot(Services& services, const StartR
   const auto task_id = TRY(workspace_task_id(request.workspace_task_id));
   auto parameters = TRY(tasks::request_parameters({.inputs = capture_of(request),
                                                    .policy = policy_of(request),
-                                                   .source_project = source,
+                                                   .base_project = source,
                                                    .reshoot = request.reshoot_options,
                                                    .gpu = request.gpu_selection}));
   return start_reply(TRY(services.tasks.create_and_start(

@@ -109,9 +109,9 @@ std::unexpected<Error> damaged_edits(const Error& error) {
                   error.text()));
 }
 
-bool is_placed_by_gps(const Uuid& id, const Path& project) {
+bool has_true_scale(const Uuid& id, const Path& project) {
   const auto state = pipeline::load_pipeline_state(project::build_project_paths(id, project));
-  return state && state->gps && state->gps->reference_valid;
+  return state && state->gps && state->gps->has_true_scale;
 }
 
 }  // namespace
@@ -187,7 +187,7 @@ Result<GaussianPreview> prepare_gaussian_preview(Services& services, const OnePr
     preview.reference_view = *std::move(view);
   else
     preview.reference_view_unavailable = view.error();
-  preview.stands_upright = !imported && is_placed_by_gps(id, source.folder);
+  preview.stands_upright = !imported && has_true_scale(id, source.folder);
 
   std::lock_guard lock(services.models.sessions);
   services.models.preview = std::exchange(staging.session, {});

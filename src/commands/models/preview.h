@@ -44,7 +44,7 @@ Result<bool> is_model_as_published(Services& services, const OneProject& request
 // video is finished all the same.
 Result<> release_gaussian_preview(Services& services, const OneProject& request);
 
-// The same for whoever holds `operation`.
+// Releases the preview for whoever holds `operation`.
 Result<> close_preview(Services& services, const Uuid& project_id);
 
 // For the end of the program: waits for nobody.

@@ -38,7 +38,7 @@ JSON_RECORD(ProjectTaskDetail, nullable("inputs", &ProjectTaskDetail::inputs),
             nullable("registeredImages", &ProjectTaskDetail::registered_images),
             nullable("video", &ProjectTaskDetail::video),
             nullable("imageSequence", &ProjectTaskDetail::image_sequence),
-            nullable("sourceProjectId", &ProjectTaskDetail::source_project_id),
+            nullable("sourceProjectId", &ProjectTaskDetail::base_project_id),
             required("logs", &ProjectTaskDetail::logs),
             optional("activityEvents", &ProjectTaskDetail::activity_events),
             optional("activityJournalPersisted", &ProjectTaskDetail::activity_journal_persisted),
@@ -159,7 +159,7 @@ Result<ProjectTaskDetail> get_project_task_detail(Services& services, const OneP
   ProjectTaskDetail detail = {.project = std::move(summary),
                               .source_path = metadata.source_path.value_or(""),
                               .projects_root = project.folder.parent_path()};
-  if (metadata.reshoot) detail.source_project_id = metadata.reshoot->source_project_id;
+  if (metadata.reshoot) detail.base_project_id = metadata.reshoot->base_project_id;
   if (metadata.output) {
     detail.input_images = metadata.output->input_images;
     detail.registered_images = metadata.output->registered_images;

@@ -42,7 +42,7 @@ struct ProjectTaskDetail {
   std::optional<uint64_t> registered_images;
   std::optional<engines::VideoInfo> video;
   std::optional<media::ImageSequenceInfo> image_sequence;
-  std::optional<Uuid> source_project_id;
+  std::optional<Uuid> base_project_id;
   std::vector<TaskLogLine> logs;
   std::optional<std::vector<activity::PipelineEvent>> activity_events;
   std::optional<bool> activity_journal_persisted;

@@ -9,7 +9,7 @@
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/publication/test_source.h"
 #include "pipeline/publication/transaction.h"
-#include "pipeline/reshoot/source/inspection.h"
+#include "pipeline/reshoot/base_project/inspection.h"
 #include "platform/random.h"
 #include "project/app_settings.h"
 #include "project/document.h"
@@ -79,14 +79,14 @@ class StrangersProjects : public engines::ScriptedEngines {
     return answer_call(services, {.name = std::move(name), .body = arguments}).body;
   }
   void add_to(const Uuid& id) {
-    const auto seen = pipeline::inspect_reshoot_source_project(id, {});
+    const auto seen = pipeline::inspect_base_project(id, {});
     if (!seen) return;
     const Path capture = folder / "new";
     const pipeline::ReshootOptions options{
         .camera_relation = CameraRelation::kSame,
         .source_identity = seen->source_identity,
         .input_identity = *pipeline::compute_input_identity(
-            pipeline::InputSource{pipeline::ImageFolder{capture}})};
+            pipeline::CaptureFiles{pipeline::ImageFolder{capture}})};
     (void)tasks.create_and_start(
         {.input_path = capture,
          .projects_root = folder / "added",

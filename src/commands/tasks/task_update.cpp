@@ -18,7 +18,7 @@ JSON_RECORD(
     required("input_type", &TaskUpdateView::input_type),
     required("quality", &TaskUpdateView::quality), nullable("source", &TaskUpdateView::source),
     required("task_kind", &TaskUpdateView::task_kind),
-    nullable("source_project_id", &TaskUpdateView::source_project_id),
+    nullable("source_project_id", &TaskUpdateView::base_project_id),
     required("planner_enabled", &TaskUpdateView::planner_enabled),
     nullable("generation_policy", &TaskUpdateView::generation_policy),
     required("automatically_retried", &TaskUpdateView::automatically_retried),

@@ -9,7 +9,7 @@ namespace torvane::engines {
 EngineCheck check_colmap_health(const EnginePaths& engines, GpuDetectionMode mode,
                                 const CancelToken& cancel);
 
-// The same check for those who only want to know about the card.
+// COLMAP's check for those who only want to know about the card.
 process::ColmapAccelerationStatus colmap_acceleration_status(const EnginePaths& engines,
                                                              GpuDetectionMode mode,
                                                              const CancelToken& cancel);

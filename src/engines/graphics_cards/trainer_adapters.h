@@ -44,7 +44,7 @@ struct TrainerAdapterList {
 // Fails as kNoCard where there is nothing to train on.
 Result<TrainerAdapterList> list_trainer_adapters(const Path& trainer, const CancelToken& cancel);
 
-// The same for all ways in which tools write a card's name: "NVIDIA GeForce RTX 4090" is
+// One key for all ways in which tools write a card's name: "NVIDIA GeForce RTX 4090" is
 // "nvidiageforcertx4090".
 std::string model_key(std::string_view name);
 bool adapter_names_match(std::string_view a, std::string_view b);

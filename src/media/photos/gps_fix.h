@@ -27,7 +27,7 @@ std::vector<GpsFix> sample_gps_fixes(const std::vector<Path>& paths);
 // Some of them have a position.
 bool read_gps_metadata_parallel(const std::vector<Path>& paths);
 
-// The same for a folder's pictures. Nothing when it can't be listed or its path leads elsewhere by
+// Some pictures of a folder have a position. Nothing when it can't be listed or leads elsewhere by
 // the end; `expected` is where it led when the caller accepted it.
 std::optional<bool> folder_has_gps(const Path& folder, const Path& expected);
 

@@ -40,7 +40,7 @@ Result<ImageSequence> inspect_image_sequence(const std::vector<Path>& images, Se
                                              const CancelToken& cancel = {},
                                              const HeaderProgress& progress = {});
 
-// The same for the pictures directly in a folder, without broken copies among many, and with the
+// Inspects the pictures directly in a folder, without broken copies among many, and with the
 // folder's identity as that of the projection. Fails with material_changed_error() when the folder
 // changes meanwhile.
 Result<ImageSequence> analyze_image_folder(const Path& folder, SequenceSizes sizes,

@@ -41,7 +41,7 @@ class Staging {
     TRY(cancel_.check());
     report(0, images_.size(), 0.95, Phase::kVerifying);
     const VerifiedImages verified =
-        TRY(match_saved_image_names(target_, images_.size(), has_transparency, cancel_));
+        TRY(check_working_images(target_, images_.size(), has_transparency, cancel_));
     report(images_.size(), images_.size(), 1, Phase::kVerifying);
     return verified;
   }

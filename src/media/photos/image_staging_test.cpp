@@ -235,12 +235,12 @@ TEST_F(ImageStaging, SavedImagesAreUsedOnlyWhenTheyAreRight) {
     for (const auto& [changed, bytes, error] : cases(target)) {
       ASSERT_TRUE(stage_image_sequence(inspected(), target));
       ASSERT_TRUE(platform::write_new_file(target.frames / "other.png", "is not looked at"));
-      EXPECT_TRUE(match_saved_image_names(target, 10, true));
+      EXPECT_TRUE(check_working_images(target, 10, true));
       ASSERT_TRUE(platform::remove_file(changed));
       if (bytes) {
         ASSERT_TRUE(platform::write_new_file(changed, *bytes));
       }
-      const auto result = match_saved_image_names(target, 10, true);
+      const auto result = check_working_images(target, 10, true);
       ASSERT_FALSE(result) << error;
       EXPECT_EQ(result.error().detail(), error);
       ASSERT_TRUE(platform::remove_tree(work));
@@ -274,7 +274,7 @@ TEST_F(ImageStaging, FewPicturesAreDecodedAtATime) {
   std::jthread watcher([&] {
     for (; !done; std::this_thread::sleep_for(1ms)) most = std::max(most, threads());
   });
-  const auto verified = match_saved_image_names(current, kCount, true);
+  const auto verified = check_working_images(current, kCount, true);
   done = true;
   watcher.join();
   ASSERT_TRUE(verified) << verified.error().text();

@@ -42,7 +42,7 @@ Result<Origins> read_origins(const Path& photo) {
 }
 
 // A saved plan may be damaged.
-Result<> check_plan(const PanoramaCheckpoint& plan, const ImageSequence& sequence) {
+Result<> check_plan(const FrameSizePlan& plan, const ImageSequence& sequence) {
   if (!plan.image_sources || plan.sfm_width == 0 || plan.sfm_height != plan.sfm_width / 2 ||
       plan.face_size == 0 || plan.face_size > plan.sfm_width / 4 ||
       plan.image_sources->size() != sequence.images.size() || !sequence.projection.supported_erp)
@@ -86,12 +86,12 @@ Result<bool> write_panorama(const Picture& panorama, const std::string& name,
 
 }  // namespace
 
-Result<PanoramaCheckpoint> plan_panorama_images(const ImageSequence& photos, Quality tier,
-                                                const CancelToken& cancel,
-                                                const platform::FileDigests& digests) {
+Result<FrameSizePlan> plan_panorama_images(const ImageSequence& photos, Quality tier,
+                                           const CancelToken& cancel,
+                                           const platform::FileDigests& digests) {
   if (!photos.projection.supported_erp) return unsupported();
   const auto& [images, info, projection, left_out] = photos;
-  PanoramaCheckpoint plan = plan_panorama_sizes(info.width, tier);
+  FrameSizePlan plan = plan_panorama_sizes(info.width, tier);
   TRY(check_panorama_size({.width = info.width, .height = info.height}));
   TRY(check_panorama_plan(plan, images.size()));
 
@@ -123,7 +123,7 @@ Result<PanoramaCheckpoint> plan_panorama_images(const ImageSequence& photos, Qua
 
 // Nothing stands in the target's folders before all are made.
 Result<PreparedPanoramas> prepare_panorama_images(const ImageSequence& photos,
-                                                  const PanoramaCheckpoint& checkpoint,
+                                                  const FrameSizePlan& checkpoint,
                                                   const WorkingImages& target,
                                                   process::RunContext& run) {
   TRY(check_plan(checkpoint, photos));
@@ -161,7 +161,7 @@ Result<PreparedPanoramas> prepare_panorama_images(const ImageSequence& photos,
   };
   TRY(parallel_for(count, run.cancel, prepare, panoramas_at_once(photos.images[0].stored_size)));
 
-  TRY(match_saved_image_names(images, count, has_alpha, run.cancel));
+  TRY(check_working_images(images, count, has_alpha, run.cancel));
   TRY(work.install());
   return PreparedPanoramas{.source = photos.info,
                            .image_count = count,
@@ -169,12 +169,12 @@ Result<PreparedPanoramas> prepare_panorama_images(const ImageSequence& photos,
                            .has_alpha = has_alpha};
 }
 
-Result<std::vector<PanoramaFrameRecord>> panorama_image_records(
-    const PanoramaCheckpoint& plan, const std::string& batch_id,
-    const std::vector<std::string>& names) {
+Result<std::vector<FrameOrigin>> panorama_image_records(const FrameSizePlan& plan,
+                                                        const std::string& batch_id,
+                                                        const std::vector<std::string>& names) {
   if (!plan.image_sources || plan.image_sources->size() != names.size())
     return fail("Missing source frame mapping");
-  std::vector<PanoramaFrameRecord> records;
+  std::vector<FrameOrigin> records;
   for (const ImageSourceMapping& source : *plan.image_sources)
     records.push_back({.prepared_name = names[records.size()],
                        .batch_id = batch_id,
@@ -185,8 +185,8 @@ Result<std::vector<PanoramaFrameRecord>> panorama_image_records(
   return records;
 }
 
-Result<PanoramaCheckpoint> prepare_panorama_image_folder(const Path& folder, Quality tier,
-                                                         const CancelToken& cancel) {
+Result<FrameSizePlan> prepare_panorama_image_folder(const Path& folder, Quality tier,
+                                                    const CancelToken& cancel) {
   const auto sequence = TRY(analyze_image_folder(folder, SequenceSizes::kAny, cancel));
   auto plan = TRY(plan_panorama_images(sequence, tier, cancel));
   TRY(check_unchanged(folder, sequence));

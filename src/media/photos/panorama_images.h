@@ -12,9 +12,9 @@ namespace torvane::media {
 
 // Which photo becomes which working image, and in which size. Reads only headers, and each file
 // whose digest isn't known.
-Result<PanoramaCheckpoint> plan_panorama_images(const ImageSequence& photos, Quality tier,
-                                                const CancelToken& cancel,
-                                                const platform::FileDigests& digests = {});
+Result<FrameSizePlan> plan_panorama_images(const ImageSequence& photos, Quality tier,
+                                           const CancelToken& cancel,
+                                           const platform::FileDigests& digests = {});
 
 struct PreparedPanoramas {
   ImageSequenceInfo source;
@@ -28,17 +28,17 @@ struct PreparedPanoramas {
 // orientation as unsupported_panorama_folder_error(). The target has the usual prefix and no
 // preparation policy: COLMAP's images are the frames themselves.
 Result<PreparedPanoramas> prepare_panorama_images(const ImageSequence& photos,
-                                                  const PanoramaCheckpoint& plan,
+                                                  const FrameSizePlan& plan,
                                                   const WorkingImages& target,
                                                   process::RunContext& run);
 
 // What is remembered of them. `names` are those of the working images, in the plan's order.
-Result<std::vector<PanoramaFrameRecord>> panorama_image_records(
-    const PanoramaCheckpoint& plan, const std::string& batch_id,
-    const std::vector<std::string>& names);
+Result<std::vector<FrameOrigin>> panorama_image_records(const FrameSizePlan& plan,
+                                                        const std::string& batch_id,
+                                                        const std::vector<std::string>& names);
 
 // The plan for all photos of a folder, which must stay as it is meanwhile.
-Result<PanoramaCheckpoint> prepare_panorama_image_folder(const Path& folder, Quality tier,
-                                                         const CancelToken& cancel);
+Result<FrameSizePlan> prepare_panorama_image_folder(const Path& folder, Quality tier,
+                                                    const CancelToken& cancel);
 
 }  // namespace torvane::media

@@ -25,7 +25,7 @@ TEST(PanoramaSizes, GoByTheTier) {
                                                    {6000, Quality::kFast, 2048, 1024, 512},
                                                    {1998, Quality::kFast, 1996, 998, 499},
                                                    {8190, Quality::kHigh, 8190, 4095, 2047}}) {
-    const PanoramaCheckpoint plan = plan_panorama_sizes(c.width, c.tier);
+    const FrameSizePlan plan = plan_panorama_sizes(c.width, c.tier);
     EXPECT_EQ(plan.sfm_width, c.sfm_width);
     EXPECT_EQ(plan.sfm_height, c.sfm_height);
     EXPECT_EQ(plan.face_size, c.face_size);
@@ -44,7 +44,7 @@ class PanoramaImages : public testing::Test {
     platform::remove_file(photos / name).value();
     platform::write_new_file(photos / name, bytes).value();
   }
-  Result<PreparedPanoramas> replay(const PanoramaCheckpoint& checkpoint) {
+  Result<PreparedPanoramas> replay(const FrameSizePlan& checkpoint) {
     const auto sequence = TRY(analyze_image_folder(photos, SequenceSizes::kAny, run.cancel));
     return prepare_panorama_images(sequence, checkpoint, target, run);
   }
@@ -93,11 +93,11 @@ TEST_F(PanoramaImages, PickedOneByOneAreMadeLikeThoseOfAFolder) {
   const auto prepared = prepare_panorama_images(picked, *plan, target, run);
   ASSERT_TRUE(prepared) << prepared.error().text();
   const auto records = panorama_image_records(*plan, "source", {"s_0.png", "s_1.png"}).value();
-  EXPECT_EQ(records[0], (PanoramaFrameRecord{.prepared_name = "s_0.png",
-                                             .batch_id = "source",
-                                             .source_name = "b.png",
-                                             .source_sha256 = *sha256_file(photos / "b.png"),
-                                             .orientation = 6}));
+  EXPECT_EQ(records[0], (FrameOrigin{.prepared_name = "s_0.png",
+                                     .batch_id = "source",
+                                     .source_name = "b.png",
+                                     .source_sha256 = *sha256_file(photos / "b.png"),
+                                     .orientation = 6}));
   EXPECT_EQ(records[1].source_index, 1u);
   EXPECT_FALSE(panorama_image_records(*plan, "source", {"s_0.png"}));
 }
@@ -126,7 +126,7 @@ TEST_F(PanoramaImages, ThatHaveChangedAreNotMade) {
                      chunk("eXIf", orientation(6)) + chunk("eXIf", orientation(8)), '\x20'));
   EXPECT_EQ(replay(plan).error().text(), unsupported_panorama_folder_error().text());
   write("b.png", before);
-  PanoramaCheckpoint damaged = plan;
+  FrameSizePlan damaged = plan;
   damaged.sfm_width = 0xFFFFFFF0;
   damaged.sfm_height = damaged.sfm_width / 2;
   EXPECT_FALSE(replay(damaged));

@@ -4,14 +4,14 @@
 
 namespace torvane::media {
 
-JSON_RECORD(PanoramaFrameRecord, required("preparedName", &PanoramaFrameRecord::prepared_name),
-            required("batchId", &PanoramaFrameRecord::batch_id),
-            required("sourceName", &PanoramaFrameRecord::source_name),
-            required("sourceSha256", &PanoramaFrameRecord::source_sha256),
-            nullable("orientation", &PanoramaFrameRecord::orientation),
-            required("sourceIndex", &PanoramaFrameRecord::source_index),
-            nullable("timestampSeconds", &PanoramaFrameRecord::timestamp_seconds),
-            nullable("pts", &PanoramaFrameRecord::pts).by_position());
+JSON_RECORD(FrameOrigin, required("preparedName", &FrameOrigin::prepared_name),
+            required("batchId", &FrameOrigin::batch_id),
+            required("sourceName", &FrameOrigin::source_name),
+            required("sourceSha256", &FrameOrigin::source_sha256),
+            nullable("orientation", &FrameOrigin::orientation),
+            required("sourceIndex", &FrameOrigin::source_index),
+            nullable("timestampSeconds", &FrameOrigin::timestamp_seconds),
+            nullable("pts", &FrameOrigin::pts).by_position());
 
 JSON_RECORD(OriginalImageIdentity, required("path", &OriginalImageIdentity::path),
             required("size", &OriginalImageIdentity::size),
@@ -25,12 +25,12 @@ JSON_RECORD(ImageSourceMapping,
             required("prepared_name", &ImageSourceMapping::prepared_name),
             optional("original", &ImageSourceMapping::original));
 
-JSON_RECORD(PanoramaCheckpoint, required("version", &PanoramaCheckpoint::version),
-            required("sourceSha256", &PanoramaCheckpoint::source_sha256),
-            required("sfmWidth", &PanoramaCheckpoint::sfm_width),
-            required("sfmHeight", &PanoramaCheckpoint::sfm_height),
-            required("faceSize", &PanoramaCheckpoint::face_size),
-            required("fieldOfViewDegrees", &PanoramaCheckpoint::field_of_view_degrees),
-            optional("imageSources", &PanoramaCheckpoint::image_sources));
+JSON_RECORD(FrameSizePlan, required("version", &FrameSizePlan::version),
+            required("sourceSha256", &FrameSizePlan::source_sha256),
+            required("sfmWidth", &FrameSizePlan::sfm_width),
+            required("sfmHeight", &FrameSizePlan::sfm_height),
+            required("faceSize", &FrameSizePlan::face_size),
+            required("fieldOfViewDegrees", &FrameSizePlan::field_of_view_degrees),
+            optional("imageSources", &FrameSizePlan::image_sources));
 
 }  // namespace torvane::media

@@ -11,7 +11,7 @@
 namespace torvane::media {
 
 // One prepared panorama, from a frame of a video or from a photo.
-struct PanoramaFrameRecord {
+struct FrameOrigin {
   std::string prepared_name;  // as COLMAP's model knows it
   std::string batch_id;
   std::string source_name;
@@ -22,7 +22,7 @@ struct PanoramaFrameRecord {
   std::optional<double> timestamp_seconds;
   std::optional<int64_t> pts;
 
-  bool operator==(const PanoramaFrameRecord&) const = default;
+  bool operator==(const FrameOrigin&) const = default;
   static const json::Type& json();
 };
 
@@ -51,7 +51,7 @@ struct ImageSourceMapping {
 
 // The sizes that a source's panoramas were prepared in. Another plan, or another source, makes the
 // prepared pictures useless.
-struct PanoramaCheckpoint {
+struct FrameSizePlan {
   uint32_t version = 1;
   std::string source_sha256;
   uint32_t sfm_width = 0;
@@ -60,7 +60,7 @@ struct PanoramaCheckpoint {
   double field_of_view_degrees = 0;
   std::optional<std::vector<ImageSourceMapping>> image_sources;  // absent for a video
 
-  bool operator==(const PanoramaCheckpoint&) const = default;
+  bool operator==(const FrameSizePlan&) const = default;
   static const json::Type& json();
 };
 

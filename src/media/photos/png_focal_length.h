@@ -17,7 +17,7 @@ namespace torvane::media {
 // The record's source and group are left to the caller. `name` is COLMAP's name for the picture.
 std::optional<FocalRecord> read_png_focal_length(const std::string& name, const Path& picture);
 
-// The same for a working image of COLMAP's, from the metadata of its frame. The digest is that of
+// Reads it for a working image of COLMAP's, from the metadata of its frame. The digest is that of
 // the working image, which must belong to the frame and its mask.
 std::optional<FocalRecord> read_working_image_focal_length(const std::string& name,
                                                            const WorkingImages& images,

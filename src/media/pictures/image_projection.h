@@ -36,7 +36,7 @@ Result<ImageProjectionInfo> read_image_projection_info(const Path& path);
 // time.
 using HeaderProgress = std::function<void(uint64_t done, uint64_t total)>;
 
-// The same for many, in their order, on a few threads. The first failure in that order is returned
+// Reads many headers on a few threads, in their order. The first failure in that order is returned
 // and names the picture.
 Result<std::vector<ImageProjectionInfo>> scan_image_headers_parallel(
     const std::vector<Path>& paths, const CancelToken& cancel = {},

@@ -608,7 +608,7 @@ TEST_F(VideoFrames, StandBesideThoseOfOtherSources) {
     for (size_t i = 0; i < frames.size(); ++i)
       EXPECT_EQ(names->at(i),
                 fmt::format("{}frame_{:010}.png", prefix, frames[i].source_frame_index));
-    EXPECT_EQ(match_saved_image_names(shared, frames.size(), true)->mask_count, frames.size());
+    EXPECT_EQ(check_working_images(shared, frames.size(), true)->mask_count, frames.size());
     EXPECT_TRUE(platform::is_file(work / "inputs" / prefix / "panorama-frame-times.json"));
   }
   EXPECT_EQ(platform::list_folder(work / "frames")->size(), 120u);

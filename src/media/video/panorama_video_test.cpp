@@ -25,13 +25,13 @@ TEST(PanoramaVideo, FramesAreRememberedWithTheirExactTimes) {
   const auto records =
       panorama_frame_records(*plan, "source", video, frames, times, {"a.jpg", "b.jpg"});
   ASSERT_TRUE(records) << records.error().text();
-  EXPECT_EQ(records->back(), (PanoramaFrameRecord{.prepared_name = "b.jpg",
-                                                  .batch_id = "source",
-                                                  .source_name = "walk.mp4",
-                                                  .source_sha256 = plan->source_sha256,
-                                                  .source_index = 7,
-                                                  .timestamp_seconds = 0.25,
-                                                  .pts = 807}));
+  EXPECT_EQ(records->back(), (FrameOrigin{.prepared_name = "b.jpg",
+                                          .batch_id = "source",
+                                          .source_name = "walk.mp4",
+                                          .source_sha256 = plan->source_sha256,
+                                          .source_index = 7,
+                                          .timestamp_seconds = 0.25,
+                                          .pts = 807}));
   EXPECT_FALSE(panorama_frame_records(*plan, "source", video, frames, times, {"a.jpg"}));
 }
 

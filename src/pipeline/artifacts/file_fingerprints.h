@@ -41,7 +41,8 @@ Result<ArtifactManifest> build_artifact_manifest(std::string attempt_id,
 
 // Whether a stage has still made what the stored manifest tells.
 bool manifest_matches(const ArtifactManifest& stored, const ArtifactManifest& fresh);
-// The same of COLMAP's features or matches. Manifests of earlier versions know only the file.
+// Whether COLMAP's features or matches are still those of the manifest. Earlier ones know only the
+// file.
 bool database_manifest_matches(const ArtifactManifest& stored, const ArtifactManifest& fresh);
 
 // What became of a manifest: nothing when its files are missing or damaged, so that the stage has
@@ -51,7 +52,7 @@ Result<std::optional<T>> normalize_artifact_result(Result<T> built, const Cancel
   TRY(cancel.check());
   if (built) return *std::move(built);
   // What makes a database unusable makes every file so.
-  if (is_invalid_database_failure(built.error())) return std::nullopt;
+  if (means_unusable_file(built.error())) return std::nullopt;
   return fail(built.error());
 }
 

@@ -118,14 +118,14 @@ TEST(ArtifactManifests, DamagedFilesLetTheStageRunAgain) {
   for (const char* name : {"images.bin", "points3D.bin"})
     ASSERT_TRUE(platform::write_new_file(folder.path() / name, "damaged"));
   const auto runs_again = [](const auto& read) {
-    return !read && is_invalid_database_failure(read.error());
+    return !read && means_unusable_file(read.error());
   };
   EXPECT_TRUE(runs_again(reconstruction::check_brush_output_ply(file)));
   EXPECT_TRUE(runs_again(reconstruction::compute_gaussian_identity(file, {})));
   EXPECT_TRUE(runs_again(reconstruction::load_validated_sparse_model(folder.path())));
   EXPECT_TRUE(runs_again(reconstruction::check_sparse_registration(folder.path(), 2)));
   EXPECT_TRUE(runs_again(reconstruction::fingerprint_colmap_database_stable(file, {})));
-  EXPECT_TRUE(runs_again(media::match_saved_image_names(
+  EXPECT_TRUE(runs_again(media::check_working_images(
       {.frames = folder.path(), .colmap_images = folder.path()}, 2, false, {})));
 }
 

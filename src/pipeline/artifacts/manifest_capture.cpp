@@ -24,8 +24,7 @@ Error about(const Error& failure, const Path& path) {
 Result<ArtifactManifest> remember_dataset(const ManifestRequest& request, const Error& failure) {
   const auto& kept = request.state.artifact_manifests.entries;
   const auto dataset = kept.find("trainingDataset");
-  if (!request.state.brush_complete || dataset == kept.end() ||
-      !is_invalid_database_failure(failure))
+  if (!request.state.brush_complete || dataset == kept.end() || !means_unusable_file(failure))
     return fail(failure);
   const ArtifactManifest& known = dataset->second;
   return build_artifact_manifest(known.attempt_id, request.upstream_identity, known.expected_count,

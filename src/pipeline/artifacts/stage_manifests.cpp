@@ -59,7 +59,7 @@ std::string source_preparation_identity(const PipelineStateFile& state) {
                                                               : "");
   identity.add_text(
       fmt::format("camera-grouping-policy-v{}", inputs.camera_grouping_policy_version.value_or(0)));
-  for (const SourceCheckpoint& source : inputs.sources) {
+  for (const PreparedCapture& source : inputs.sources) {
     identity.add_text(source.id);
     identity.add_text(source.identity);
     identity.add_text(name_of(source.projection));
@@ -81,7 +81,7 @@ Result<std::string> trainer_recipe_identity(const PipelineStateFile& state) {
 Result<ArtifactManifest> build_prepared_manifest(const ManifestRequest& request) {
   std::vector<Path> pictures;
   std::set<std::string_view> names;
-  for (const SourceCheckpoint& source : request.state.inputs->sources) {
+  for (const PreparedCapture& source : request.state.inputs->sources) {
     if (source.names.empty()) return artifact_unavailable_error();
     for (const std::string& name : source.names) {
       TRY(request.cancel.check());

@@ -158,9 +158,9 @@ Result<> check_saved_policy_versions(const PipelineStateFile& state) {
   const auto version = state.ordinary_image_preparation_version;
   if (version != inputs.ordinary_image_preparation_version)
     return fail("Saved ordinary image preparation policy does not match the input checkpoint");
-  for (const SourceCheckpoint& source : inputs.sources) {
+  for (const PreparedCapture& source : inputs.sources) {
     const auto own = source.ordinary_image_preparation_version;
-    const bool ordinary_photos = source.id != kSourceProjectId && !source.video &&
+    const bool ordinary_photos = source.id != kBaseProjectId && !source.video &&
                                  source.projection == VideoProjection::kPerspective;
     if (own && (own != version || !ordinary_photos))
       return fail("Saved source image preparation policy is inconsistent");

@@ -48,7 +48,7 @@ class Attempt {
                 "bridge_operation=copy_database_snapshot\npath_role=colmap_database");
     first_model_ = TRY(reconstruction::read_colmap_images(run_.authoritative_model()));
 
-    std::vector<SourceCheckpoint>& sources = attempt_.inputs().sources;
+    std::vector<PreparedCapture>& sources = attempt_.inputs().sources;
     std::vector<Names> added(sources.size());
     for (size_t i = 0; i < sources.size(); ++i)
       if (!sources[i].bridge_frames.empty()) added[i] = TRY(take_frames(sources[i], i));
@@ -68,9 +68,9 @@ class Attempt {
 
  private:
   // The source's planned frames, among its others in the workspace. Gives their names.
-  Result<Names> take_frames(SourceCheckpoint& source, size_t position) {
-    const auto& materials = std::get<MaterialInputs>(run_.inputs().request.value).items;
-    const auto material = std::ranges::find(materials, source.id, &MaterialInput::id);
+  Result<Names> take_frames(PreparedCapture& source, size_t position) {
+    const auto& materials = std::get<CaptureInputs>(run_.inputs().request.value).items;
+    const auto material = std::ranges::find(materials, source.id, &CaptureInput::id);
     if (material == materials.end()) return fail("Missing bridge source");
     TRY(check_capture_unchanged(run_, *material));
     if (!source.video) return fail("Missing bridge video");
@@ -108,7 +108,7 @@ class Attempt {
 
   // COLMAP only reads them.
   Result<> link_first_pictures() {
-    for (const SourceCheckpoint& source : run_.inputs().sources) {
+    for (const PreparedCapture& source : run_.inputs().sources) {
       for (const std::string& name : source.names) {
         TRY(run_.cancel().check());
         TRY(link(&project::ProjectPaths::frames_dir, name));
@@ -147,7 +147,7 @@ class Attempt {
   }
 
   Result<> find_features(size_t position, const Names& added) {
-    SourceCheckpoint& source = attempt_.inputs().sources[position];
+    PreparedCapture& source = attempt_.inputs().sources[position];
     const auto known = std::ranges::find_if(first_model_, [&](const auto& image) {
       return std::ranges::count(source.names, image.name) > 0;
     });
@@ -159,8 +159,8 @@ class Attempt {
     run_.context.report({.source = ""});
 
     // From now on in the order of the video.
-    std::vector<media::PanoramaFrameRecord> records = source.panorama_records;
-    std::ranges::stable_sort(records, {}, &media::PanoramaFrameRecord::timestamp_seconds);
+    std::vector<media::FrameOrigin> records = source.panorama_records;
+    std::ranges::stable_sort(records, {}, &media::FrameOrigin::timestamp_seconds);
     source.names.clear();
     for (const auto& record : records) source.names.push_back(record.prepared_name);
     if (source.frames) source.frames->extracted_frames = source.names.size();
@@ -181,7 +181,7 @@ class Attempt {
     const auto had = TRY(reconstruction::read_registered_names(run_.authoritative_model()));
     const auto has = TRY(reconstruction::read_registered_names(attempt_.authoritative_model()));
     size_t gained = 0, lost = 0;
-    for (const SourceCheckpoint& source : run_.inputs().sources) {
+    for (const PreparedCapture& source : run_.inputs().sources) {
       size_t kept = 0, gone = 0;
       for (const std::string& name : source.names) {
         const bool was_there = had.contains(name), is_there = has.contains(name);
@@ -202,7 +202,7 @@ class Attempt {
     constexpr size_t kReach = reconstruction::kFollowingFrames;
     const Path file = attempt_.paths.colmap_dir / "bridge-pairs.txt";
     PairList pairs = TRY(PairList::create(file));
-    for (const SourceCheckpoint& source : attempt_.inputs().sources) {
+    for (const PreparedCapture& source : attempt_.inputs().sources) {
       const Names& names = source.names;
       for (size_t i = 0; i < names.size(); ++i) {
         if (std::ranges::count(additions, names[i]) == 0) continue;

@@ -8,7 +8,7 @@
 namespace torvane::pipeline {
 
 struct JoinedModel {
-  std::vector<SourceCheckpoint> sources;  // the run's, with their new frames
+  std::vector<PreparedCapture> sources;  // the run's, with their new frames
   std::vector<std::string> additions;
   reconstruction::SparseRegistration registration;
 };

@@ -26,7 +26,7 @@ using enum BridgeBackfillStatus;
 bool is_allowed(const InputCheckpoint& inputs) {
   const auto& plan = inputs.execution_plan;
   return !inputs.imported_reconstruction &&
-         std::holds_alternative<MaterialInputs>(inputs.request.value) &&
+         std::holds_alternative<CaptureInputs>(inputs.request.value) &&
          (!plan || (plan->bridge.enabled && plan->bridge.max_joint_rounds > 0));
 }
 
@@ -71,13 +71,13 @@ CollectionTelemetry& begin_telemetry(Run& run, PlannerBridgeMetrics bridge) {
 }
 
 // With another reconstruction, before this one was made anew.
-bool has_had_its_round(const SourceCheckpoint& source) {
+bool has_had_its_round(const PreparedCapture& source) {
   return source.names.size() > source.frames->selected_frames.size();
 }
 
 // Which frame is shown when. It is read once more where that has gone, and for projects of earlier
 // versions, which didn't keep it.
-Result<Path> find_frame_times(Run& run, size_t capture, const SourceCheckpoint& video) {
+Result<Path> find_frame_times(Run& run, size_t capture, const PreparedCapture& video) {
   Path file = run.capture_folder(capture) / media::kFrameTimesFile;
   if (platform::path_exists(file) || !video.frames->bridge_source_frames) return file;
   run.context.report({.stage = PipelineStage::kExtractingFrames,
@@ -98,10 +98,10 @@ Result<> plan_round(Run& run) {
   const auto in_model = TRY(reconstruction::read_registered_names(run.authoritative_model()));
 
   std::vector<BridgeBackfillPlan> plans;
-  const auto& materials = std::get<MaterialInputs>(run.inputs().request.value).items;
+  const auto& materials = std::get<CaptureInputs>(run.inputs().request.value).items;
   for (size_t i = 0; i < materials.size(); ++i) {
     const auto source =
-        std::ranges::find(run.inputs().sources, materials[i].id, &SourceCheckpoint::id);
+        std::ranges::find(run.inputs().sources, materials[i].id, &PreparedCapture::id);
     if (source == run.inputs().sources.end()) return fail("Missing bridge source");
     if (!source->video || !source->frames || has_had_its_round(*source)) continue;
     source->bridge_frames.clear();
@@ -130,8 +130,8 @@ Result<> plan_round(Run& run) {
 // The sources that are to give frames and whose video can't be reached.
 std::vector<std::string> find_missing_videos(const Run& run) {
   std::vector<std::string> missing;
-  for (const MaterialInput& material : std::get<MaterialInputs>(run.inputs().request.value).items) {
-    const auto source = std::ranges::find(run.inputs().sources, material.id, &SourceCheckpoint::id);
+  for (const CaptureInput& material : std::get<CaptureInputs>(run.inputs().request.value).items) {
+    const auto source = std::ranges::find(run.inputs().sources, material.id, &PreparedCapture::id);
     if (source != run.inputs().sources.end() && !source->bridge_frames.empty() &&
         has_vanished(material.source))
       missing.push_back(material.id);
@@ -143,8 +143,8 @@ std::vector<std::string> find_missing_videos(const Run& run) {
 // the user is asked for it, once.
 Result<> ask_for_videos(Run& run) {
   const std::string& first = run.state.bridge_backfill.missing_videos.front();
-  const auto& materials = std::get<MaterialInputs>(run.inputs().request.value).items;
-  const auto material = std::ranges::find(materials, first, &MaterialInput::id);
+  const auto& materials = std::get<CaptureInputs>(run.inputs().request.value).items;
+  const auto material = std::ranges::find(materials, first, &CaptureInput::id);
   TRY(platform::remove_tree(bridge_workspace(run.paths).work_dir));
   settle_joint_bridge(run.state, kRunning);
   TRY(save_checkpoint(run));
@@ -159,7 +159,7 @@ bool leave_out_missing_videos(Run& run) {
   std::erase_if(asked_for,
                 [&](const std::string& id) { return !std::ranges::count(still_missing, id); });
   bool others = false;
-  for (SourceCheckpoint& source : run.inputs().sources) {
+  for (PreparedCapture& source : run.inputs().sources) {
     if (std::ranges::count(asked_for, source.id)) source.bridge_frames.clear();
     others = others || !source.bridge_frames.empty();
   }

@@ -144,7 +144,7 @@ TEST_F(JointBridge, AVideoThatFellApartGetsFramesBetween) {
   EXPECT_EQ(steps_of_attempt(), 3u);
   EXPECT_EQ(registered(project), kAll);
   const PipelineStateFile after = state(project);
-  const SourceCheckpoint& source = after.inputs->sources[0];
+  const PreparedCapture& source = after.inputs->sources[0];
   EXPECT_EQ(source.names, kAll);
   EXPECT_EQ(after.bridge_backfill.status, BridgeBackfillStatus::kCompleted);
   EXPECT_EQ(after.inputs->telemetry->bridge->initial_registered_images, kWeak.size());
@@ -372,7 +372,7 @@ TEST_F(JointBridge, ATakeoverIsFinishedWithoutAnyEngine) {
   ASSERT_EQ(registered(project), kAll);
   PipelineStateFile before = state(project);
   before.inputs = json::read_file<BridgePublication>(bridge_publication_file(project))->checkpoint;
-  SourceCheckpoint& source = before.inputs->sources[0];
+  PreparedCapture& source = before.inputs->sources[0];
   source.names = kFirst;
   source.panorama_records.resize(kFirst.size());
   source.frames->extracted_frames = kFirst.size();

@@ -16,7 +16,7 @@ void settle_joint_bridge(PipelineStateFile& state, BridgeBackfillStatus status);
 // model goes only when all is there that takes its place.
 Result<bool> reconcile_bridge_publication(Run& run);
 
-// The same for what an earlier run has left, before its finished stages are proved. What can't be
+// Finishes the attempt of an earlier run, before its finished stages are proved. What can't be
 // taken over is given up; on a full disk it waits, and the run fails.
 Result<> finish_joint_bridge(Run& run);
 

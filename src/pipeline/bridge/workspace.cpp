@@ -37,8 +37,8 @@ Result<> check_same(const Record& published, const Record& saved) {
 Names as_set(const std::vector<std::string>& names) { return {names.begin(), names.end()}; }
 
 // The record of a new frame tells of the planned one, and the frame is called by its number.
-bool is_record_of(const media::PanoramaFrameRecord& record, const media::PlannedFrame& planned,
-                  const SourceCheckpoint& saved) {
+bool is_record_of(const media::FrameOrigin& record, const media::PlannedFrame& planned,
+                  const PreparedCapture& saved) {
   const auto prefix = frame_namespace(saved);
   return prefix && record.batch_id == saved.id &&
          record.source_index == planned.source_frame_index &&
@@ -49,8 +49,8 @@ bool is_record_of(const media::PanoramaFrameRecord& record, const media::Planned
 }
 
 // The names of the source's new frames.
-Result<Names> find_additions(const SourceCheckpoint& published, const SourceCheckpoint& saved) {
-  SourceCheckpoint unchanged = published;
+Result<Names> find_additions(const PreparedCapture& published, const PreparedCapture& saved) {
+  PreparedCapture unchanged = published;
   unchanged.names = saved.names;
   unchanged.panorama_records = saved.panorama_records;
   if (unchanged.frames && saved.frames)
@@ -71,7 +71,7 @@ Result<Names> find_additions(const SourceCheckpoint& published, const SourceChec
       !std::ranges::equal(records | std::views::take(known.size()), known))
     return mismatch();
   for (size_t i = 0; i < planned.size(); ++i) {
-    const media::PanoramaFrameRecord& record = records[known.size() + i];
+    const media::FrameOrigin& record = records[known.size() + i];
     if (!is_record_of(record, planned[i], saved) || !added.contains(record.prepared_name))
       return mismatch();
   }
@@ -123,7 +123,7 @@ project::ProjectPaths bridge_workspace(const project::ProjectPaths& paths) {
   return workspace;
 }
 
-std::optional<std::string> frame_namespace(const SourceCheckpoint& video) {
+std::optional<std::string> frame_namespace(const PreparedCapture& video) {
   if (video.names.empty()) return std::nullopt;
   const std::string& first = video.names.front();
   const size_t length = first.find(media::kFramePrefix);

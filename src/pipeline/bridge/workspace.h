@@ -10,7 +10,7 @@ namespace torvane::pipeline {
 project::ProjectPaths bridge_workspace(const project::ProjectPaths& paths);
 
 // What stands before "frame_" in the names of a video's pictures; nothing where it has none.
-std::optional<std::string> frame_namespace(const SourceCheckpoint& video);
+std::optional<std::string> frame_namespace(const PreparedCapture& video);
 
 // publication.json in the workspace.
 struct BridgePublication {

@@ -17,7 +17,7 @@ uint32_t working_width(const PipelineStateFile& state) {
   if (state.resolution_plan) return state.resolution_plan->working_width;
   // 360° captures, and those of the user's own settings, have no plan.
   if (state.inputs && !state.inputs->sources.empty()) {
-    const SourceCheckpoint& source = state.inputs->sources.front();
+    const PreparedCapture& source = state.inputs->sources.front();
     if (source.working_dimensions) return source.working_dimensions->front();
     if (source.image_sequence) return source.image_sequence->width;
   }
@@ -35,8 +35,8 @@ std::optional<BrushTrainingProfile> trainer_profile(const PipelineStateFile& sta
 std::optional<uint64_t> compared_pairs(const PipelineStateFile& state) {
   if (!state.inputs) return std::nullopt;
   std::vector<presets::MatchedCapture> captures;
-  for (const SourceCheckpoint& source : state.inputs->sources) {
-    const MaterialInput* material = find_material(state.inputs->request, source.id);
+  for (const PreparedCapture& source : state.inputs->sources) {
+    const CaptureInput* material = find_material(state.inputs->request, source.id);
     if (!material) return std::nullopt;
     captures.push_back(matched_capture(*material, source.names.size(), state.preset));
   }
@@ -45,7 +45,7 @@ std::optional<uint64_t> compared_pairs(const PipelineStateFile& state) {
 
 }  // namespace
 
-presets::MatchedCapture matched_capture(const MaterialInput& material, uint64_t pictures,
+presets::MatchedCapture matched_capture(const CaptureInput& material, uint64_t pictures,
                                         Quality quality) {
   const auto type = std::holds_alternative<VideoFile>(material.source.value)
                         ? ProjectInputType::kVideo

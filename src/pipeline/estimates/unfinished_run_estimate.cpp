@@ -26,34 +26,34 @@ Step next_step(const PipelineStateFile& state) {
   return {"画面提取", PipelineStage::kCreated};
 }
 
-std::vector<MaterialInput> captures_of(const PipelineStateFile& state, const Path& capture) {
+std::vector<CaptureInput> captures_of(const PipelineStateFile& state, const Path& capture) {
   if (state.inputs) {
-    const auto* materials = std::get_if<MaterialInputs>(&state.inputs->request.value);
-    return materials ? materials->items : std::vector<MaterialInput>();
+    const auto* materials = std::get_if<CaptureInputs>(&state.inputs->request.value);
+    return materials ? materials->items : std::vector<CaptureInput>();
   }
   if (capture.empty()) return {};
-  auto earlier = std::get<MaterialInputs>(single_input(capture).value).items;
+  auto earlier = std::get<CaptureInputs>(single_input(capture).value).items;
   earlier[0].projection = state.video_projection;
   earlier[0].image_matching_strategy = state.image_matching_strategy;
   return earlier;
 }
 
 // What the run has found out, else what is found now.
-Result<MaterialAnalysis> look_at(const engines::EnginePaths& engines, const MaterialInput& material,
-                                 const PipelineStateFile& state, process::RunContext& run) {
-  MaterialAnalysis analysis{
+Result<CaptureAnalysis> look_at(const engines::EnginePaths& engines, const CaptureInput& material,
+                                const PipelineStateFile& state, process::RunContext& run) {
+  CaptureAnalysis analysis{
       .id = material.id, .video = state.video, .image_sequence = state.image_sequence};
   uint64_t pictures = state.frames ? state.frames->extracted_frames.value_or(0) : 0;
   if (state.inputs) {
     const auto& sources = state.inputs->sources;
-    const auto known = std::ranges::find(sources, material.id, &SourceCheckpoint::id);
+    const auto known = std::ranges::find(sources, material.id, &PreparedCapture::id);
     const bool is_known = known != sources.end();
     pictures = is_known ? known->names.size() : 0;
     analysis.video = is_known ? known->video : std::nullopt;
     analysis.image_sequence = is_known ? known->image_sequence : std::nullopt;
   }
   if (pictures == 0 || (!analysis.video && !analysis.image_sequence))
-    return analyze_material(engines, material, state.preset, state.generation_policy, run);
+    return analyze_capture(engines, material, state.preset, state.generation_policy, run);
   analysis.plan.emplace().estimated_frames = pictures;
   return analysis;
 }
@@ -75,13 +75,13 @@ Result<RuntimeEstimate> estimate_unfinished_run(const engines::EnginePaths& engi
                                                 const PipelineStateFile& state, const Path& capture,
                                                 const process::TrainerGpuDevice& card,
                                                 process::RunContext& run) {
-  const std::vector<MaterialInput> materials = captures_of(state, capture);
+  const std::vector<CaptureInput> materials = captures_of(state, capture);
   if (materials.empty()) return fail("The saved task inputs are missing");
-  std::vector<MaterialAnalysis> captures;
-  for (const MaterialInput& material : materials)
+  std::vector<CaptureAnalysis> captures;
+  for (const CaptureInput& material : materials)
     captures.push_back(TRY(look_at(engines, material, state, run)));
-  const SourceCheckpoint* project =
-      state.inputs ? find_source_project(state.inputs->sources) : nullptr;
+  const PreparedCapture* project =
+      state.inputs ? find_base_project(state.inputs->sources) : nullptr;
   auto estimate = estimate_materials_generation_time(materials, captures, state.preset, card,
                                                      project ? project->names.size() : 0,
                                                      settled_preset(state, card.total_memory_mb));

@@ -1,7 +1,7 @@
 // How long a project's generation will still take.
 #pragma once
 
-#include "pipeline/estimates/materials_estimate.h"
+#include "pipeline/estimates/captures_estimate.h"
 #include "pipeline/state/state_file.h"
 
 namespace torvane::pipeline {

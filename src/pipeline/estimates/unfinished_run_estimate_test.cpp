@@ -10,9 +10,9 @@ namespace {
 TEST(RemainingTime, LeavesOutWhatIsFinished) {
   const platform::TemporaryFolder photos;
   PipelineStateFile state;
-  MaterialInput capture{.id = "a", .source = {ImageFolder{photos.path()}}};
-  state.inputs.emplace().request = {MaterialInputs{{capture}}};
-  SourceCheckpoint& source = state.inputs->sources.emplace_back();
+  CaptureInput capture{.id = "a", .source = {ImageFolder{photos.path()}}};
+  state.inputs.emplace().request = {CaptureInputs{{capture}}};
+  PreparedCapture& source = state.inputs->sources.emplace_back();
   source.id = "a";
   source.names.resize(60);
   source.image_sequence = {.image_count = 60, .width = 1280, .height = 720};

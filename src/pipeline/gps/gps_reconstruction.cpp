@@ -4,7 +4,7 @@
 #include "engines/arguments.h"
 #include "engines/probe.h"
 #include "media/working_files.h"
-#include "pipeline/gps/gps_geometry.h"
+#include "pipeline/gps/true_scale.h"
 #include "pipeline/recovery/database_copy.h"
 #include "pipeline/reshoot/frozen_frame.h"
 #include "platform/files.h"

@@ -44,7 +44,7 @@ std::optional<GpsPositions> saved_positions(const Path& snapshot) {
   const GpsCheckpoint& gps = *context->gps;
   if (!belongs_to(*manifest, gps).value_or(false)) return std::nullopt;
   GpsPositions saved{.records = std::move(manifest->records)};
-  if (gps.status == "complete" || gps.reference_valid) saved.origin = manifest->origin;
+  if (gps.status == "complete" || gps.has_true_scale) saved.origin = manifest->origin;
   return saved;
 }
 
@@ -54,15 +54,15 @@ Result<GpsPositions> gather_gps_records(const Run& run) {
   GpsPositions found;
   const std::vector<GpsRecord> earlier = earlier_records(run);
   const auto& sources = run.inputs().sources;
-  if (const SourceCheckpoint* project = find_source_project(sources)) {
+  if (const PreparedCapture* project = find_base_project(sources)) {
     if (auto saved = saved_positions(run.paths.work_dir / kReshootSnapshotFolder))
       found = *std::move(saved);
     if (found.records.empty())
       for (const std::string& name : project->names)
         TRY(add_record(run, name, run.paths.frames_dir / name, {}, found.records));
   }
-  for (const SourceCheckpoint& source : sources) {
-    if (source.id == kSourceProjectId || source.video) continue;
+  for (const PreparedCapture& source : sources) {
+    if (source.id == kBaseProjectId || source.video) continue;
     if (source.names.size() != source.originals.size())
       return fail(media::material_changed_error());
     const FilesByPath taken = files_by_path(find_record(run.inputs().captures, source.id));

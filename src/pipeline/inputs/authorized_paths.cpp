@@ -36,10 +36,10 @@ ServiceResult<> authorize_request_paths(const GenerationInputs& inputs,
   if (const auto* colmap = std::get_if<ReconstructionInput>(&inputs.value))
     TRY(list_authorized_directory(colmap->input.model, roots));
   // Nothing is said of files elsewhere, not even whether they are there.
-  if (const auto* materials = std::get_if<MaterialInputs>(&inputs.value))
-    for (const MaterialInput& item : materials->items)
+  if (const auto* materials = std::get_if<CaptureInputs>(&inputs.value))
+    for (const CaptureInput& item : materials->items)
       for (const Path& path : given_paths(item.source)) TRY(authorize_material_path(path, roots));
-  for (const Path& path : TRY(normalize_input_paths(inputs))) {
+  for (const Path& path : TRY(list_distinct_paths(inputs))) {
     if (platform::is_folder(path)) {
       TRY(list_authorized_directory(path, roots));
     } else {

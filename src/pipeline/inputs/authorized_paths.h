@@ -22,7 +22,7 @@ ServiceResult<> list_authorized_directory(const Path& folder, const AuthorizedRo
 ServiceResult<> authorize_request_paths(const GenerationInputs& inputs,
                                         const AuthorizedRoots& roots);
 
-// The same where a run takes its inputs; the failure begins with the refusal's code.
+// Authorizes what a run takes in; the failure begins with the refusal's code.
 Result<> authorize_run_inputs(const GenerationInputs& inputs, const process::RunContext& run);
 
 }  // namespace torvane::pipeline

@@ -35,7 +35,7 @@ TEST(AuthorizedPaths, EndWhereTheUsersFoldersEnd) {
   for (const auto& [path, code] : cases) {
     GenerationInputs inputs = single_input(folder / path);
     if (path == std::string_view("open/../secret.jpg"))
-      std::get<MaterialInputs>(inputs.value).items[0].source = {ImageFiles{{folder / path}}};
+      std::get<CaptureInputs>(inputs.value).items[0].source = {ImageFiles{{folder / path}}};
     const auto authorized = authorize_request_paths(inputs, roots);
     EXPECT_EQ(authorized ? "" : authorized.error().code, code) << path;
   }

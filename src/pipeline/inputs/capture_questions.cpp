@@ -20,7 +20,7 @@ JSON_RECORD(CaptureQuestion, required("key", &CaptureQuestion::key),
 
 namespace {
 
-CaptureQuestion input_projection(const MaterialAnalysis& capture) {
+CaptureQuestion input_projection(const CaptureAnalysis& capture) {
   const bool images = capture.image_sequence.has_value();
   CaptureQuestion question{.key = FailureName::kInputProjection,
                            .title = images ? "source.chooseImageType" : "source.chooseType",
@@ -64,7 +64,7 @@ CaptureQuestion image_order() {
 
 }  // namespace
 
-std::vector<CaptureQuestion> capture_questions(const MaterialAnalysis& capture, bool is_added) {
+std::vector<CaptureQuestion> capture_questions(const CaptureAnalysis& capture, bool is_added) {
   const auto& images = capture.image_sequence;
   std::vector<CaptureQuestion> questions;
   if (capture.projection_detection.requires_choice) questions.push_back(input_projection(capture));
@@ -75,7 +75,7 @@ std::vector<CaptureQuestion> capture_questions(const MaterialAnalysis& capture, 
   return questions;
 }
 
-bool is_open(const CaptureQuestion& question, const MaterialInput& capture) {
+bool is_open(const CaptureQuestion& question, const CaptureInput& capture) {
   if (question.only_with && capture.projection != question.only_with) return false;
   switch (question.key) {
     case FailureName::kInputProjection:

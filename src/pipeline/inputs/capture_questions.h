@@ -3,14 +3,14 @@
 #pragma once
 
 #include "base/failure_name.h"
-#include "pipeline/inputs/material_analysis.h"
+#include "pipeline/inputs/capture_analysis.h"
 
 namespace torvane::pipeline {
 
 // The user agrees to fewer photos, and says how more of them were taken.
 inline constexpr uint64_t kFewImages = 30, kManyImages = 100;
 
-// The members of a MaterialInput that an answer sets.
+// The members of a CaptureInput that an answer sets.
 struct CaptureAnswer {
   std::optional<VideoProjection> projection;
   std::optional<CameraRelation> camera_relation;
@@ -42,9 +42,9 @@ struct CaptureQuestion {
 
 // All that this capture raises, whatever was answered already. Captures that are added to a
 // finished project raise others than those of a new one.
-std::vector<CaptureQuestion> capture_questions(const MaterialAnalysis& capture, bool is_added);
+std::vector<CaptureQuestion> capture_questions(const CaptureAnalysis& capture, bool is_added);
 
 // Whether the user still has to answer.
-bool is_open(const CaptureQuestion& question, const MaterialInput& capture);
+bool is_open(const CaptureQuestion& question, const CaptureInput& capture);
 
 }  // namespace torvane::pipeline

@@ -10,18 +10,18 @@ namespace {
 using testing::HasSubstr;
 using enum FailureName;
 
-MaterialAnalysis photos(uint64_t count) {
+CaptureAnalysis photos(uint64_t count) {
   return {.image_sequence = media::ImageSequenceInfo{.image_count = count}};
 }
 
-MaterialAnalysis video(const media::ProjectionDetection& detection = {}) {
+CaptureAnalysis video(const media::ProjectionDetection& detection = {}) {
   return {.video = engines::VideoInfo(), .projection_detection = detection};
 }
 
 TEST(CaptureQuestions, DependOnWhatWasFound) {
   const auto unclear = video({.requires_choice = true}), panorama = video({.confirmed_erp = true});
   const struct {
-    MaterialAnalysis found;
+    CaptureAnalysis found;
     bool is_added;
     std::vector<FailureName> keys;
   } cases[] = {
@@ -45,7 +45,7 @@ TEST(CaptureQuestions, DependOnWhatWasFound) {
 }
 
 TEST(CaptureQuestions, AreOpenUntilTheCaptureHasTheAnswer) {
-  const auto is_open = [](const MaterialAnalysis& found, const MaterialInput& capture) {
+  const auto is_open = [](const CaptureAnalysis& found, const CaptureInput& capture) {
     return pipeline::is_open(capture_questions(found, !found.image_sequence).back(), capture);
   };
   using enum VideoProjection;

@@ -19,9 +19,9 @@ JSON_RECORD(CaptureRecord, required("id", &CaptureRecord::id),
 namespace {
 
 // As the folder tells them.
-Result<CaptureRecord> list_files(const InputSource& source) {
+Result<CaptureRecord> list_files(const CaptureFiles& source) {
   CaptureRecord found;
-  for (const Path& path : TRY(list_input_sources(source))) {
+  for (const Path& path : TRY(list_capture_files(source))) {
     const auto status = TRY_CONTEXT(platform::file_status(path), "path=" + shown(path));
     if (!status.is_regular()) return fail(Error::unsupported_path(path));
     found.files.push_back({.path = path,
@@ -81,7 +81,7 @@ const CapturedFile* find_file(const FilesByPath& files, const Path& path) {
   return found == files.end() ? nullptr : found->second;
 }
 
-Result<CaptureRecord> record_capture(const MaterialInput& capture,
+Result<CaptureRecord> record_capture(const CaptureInput& capture,
                                      const platform::FileDigests& digests,
                                      process::RunContext& run) {
   CaptureRecord record = TRY(list_files(capture.source));
@@ -94,7 +94,7 @@ Result<CaptureRecord> record_capture(const MaterialInput& capture,
   return record;
 }
 
-Result<CaptureRecord> confirm_capture(const MaterialInput& capture, const CaptureRecord& record,
+Result<CaptureRecord> confirm_capture(const CaptureInput& capture, const CaptureRecord& record,
                                       const platform::FileDigests& digests,
                                       process::RunContext& run) {
   CaptureRecord now = TRY(list_files(capture.source));
@@ -120,7 +120,7 @@ Result<CaptureRecord> confirm_capture(const MaterialInput& capture, const Captur
   return now;
 }
 
-bool has_visibly_changed(const InputSource& capture, const CaptureRecord& record) {
+bool has_visibly_changed(const CaptureFiles& capture, const CaptureRecord& record) {
   const auto now = list_files(capture);
   if (!now) return false;
   const FilesByPath known = files_by_path(&record);

@@ -38,7 +38,7 @@ FilesByPath files_by_path(const CaptureRecord* record);  // none without a recor
 const CapturedFile* find_file(const FilesByPath& files, const Path& path);
 
 // Reads each of its files once. `digests` may know some already, and all of them afterwards.
-Result<CaptureRecord> record_capture(const MaterialInput& capture,
+Result<CaptureRecord> record_capture(const CaptureInput& capture,
                                      const platform::FileDigests& digests,
                                      process::RunContext& run);
 
@@ -46,11 +46,11 @@ Result<CaptureRecord> record_capture(const MaterialInput& capture,
 // get new dates, and those on a memory card move with the time zone. Only such files are read.
 // Fails as "INPUT_CHANGED" about one that was added or holds something else, and as not found about
 // one that is missing.
-Result<CaptureRecord> confirm_capture(const MaterialInput& capture, const CaptureRecord& record,
+Result<CaptureRecord> confirm_capture(const CaptureInput& capture, const CaptureRecord& record,
                                       const platform::FileDigests& digests,
                                       process::RunContext& run);
 
 // As far as it can be told without reading: some files are larger or smaller, or are new.
-bool has_visibly_changed(const InputSource& capture, const CaptureRecord& record);
+bool has_visibly_changed(const CaptureFiles& capture, const CaptureRecord& record);
 
 }  // namespace torvane::pipeline

@@ -35,20 +35,20 @@ struct ImageFiles {
   static const json::Type& json();
 };
 
-struct InputSource {
+struct CaptureFiles {
   std::variant<VideoFile, ImageFolder, ImageFiles> value;
 
-  bool operator==(const InputSource&) const = default;
+  bool operator==(const CaptureFiles&) const = default;
   static const json::Type& json();
 };
 
 // The id of the finished project that new captures are added to; no material can have it.
-inline constexpr std::string_view kSourceProjectId = "__source";
+inline constexpr std::string_view kBaseProjectId = "__source";
 
 // One capture with the user's choices about it.
-struct MaterialInput {
+struct CaptureInput {
   std::string id;  // the caller's name for it
-  InputSource source;
+  CaptureFiles source;
   std::optional<std::string> identity;  // of the files, once they were inspected
   VideoProjection projection = VideoProjection::kAuto;
   ImageMatchingStrategy image_matching_strategy = ImageMatchingStrategy::kExhaustive;
@@ -57,16 +57,16 @@ struct MaterialInput {
   bool confirmed_image_order = false;
   std::optional<double> frame_removal_fps;
 
-  bool operator==(const MaterialInput&) const = default;
+  bool operator==(const CaptureInput&) const = default;
   static const json::Type& json();
 };
 
 using reconstruction::ColmapInput;
 
-struct MaterialInputs {
-  std::vector<MaterialInput> items;
+struct CaptureInputs {
+  std::vector<CaptureInput> items;
 
-  bool operator==(const MaterialInputs&) const = default;
+  bool operator==(const CaptureInputs&) const = default;
   static const json::Type& json();
 };
 
@@ -78,13 +78,13 @@ struct ReconstructionInput {
 };
 
 struct GenerationInputs {
-  std::variant<MaterialInputs, ReconstructionInput> value;
+  std::variant<CaptureInputs, ReconstructionInput> value;
 
   bool operator==(const GenerationInputs&) const = default;
   static const json::Type& json();
 };
 
 // Null where the inputs have none of this id.
-const MaterialInput* find_material(const GenerationInputs& inputs, std::string_view id);
+const CaptureInput* find_material(const GenerationInputs& inputs, std::string_view id);
 
 }  // namespace torvane::pipeline

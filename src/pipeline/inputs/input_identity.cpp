@@ -5,15 +5,15 @@
 
 namespace torvane::pipeline {
 
-Result<std::string> compute_input_identity(const InputSource& source) {
+Result<std::string> compute_input_identity(const CaptureFiles& source) {
   if (const auto* folder = std::get_if<ImageFolder>(&source.value))
     return media::compute_image_folder_identity(folder->path);
   const bool is_video = std::holds_alternative<VideoFile>(source.value);
   return media::compute_files_identity(is_video ? "video" : "images",
-                                       TRY(list_input_sources(source)));
+                                       TRY(list_capture_files(source)));
 }
 
-std::unexpected<Error> input_changed_error(const InputSource& source) {
+std::unexpected<Error> input_changed_error(const CaptureFiles& source) {
   return input_changed_error(given_paths(source).front());
 }
 
@@ -23,12 +23,12 @@ std::unexpected<Error> input_changed_error(const Path& file) {
 }
 
 Result<> check_inputs_unchanged(const GenerationInputs& inputs) {
-  TRY(normalize_input_paths(inputs));
+  TRY(list_distinct_paths(inputs));
   if (const auto* colmap = std::get_if<ReconstructionInput>(&inputs.value)) {
     TRY(reconstruction::validate_reusable_colmap_input(colmap->input));
     return {};
   }
-  for (const MaterialInput& item : std::get<MaterialInputs>(inputs.value).items) {
+  for (const CaptureInput& item : std::get<CaptureInputs>(inputs.value).items) {
     if (!item.identity || compute_input_identity(item.source) == *item.identity) continue;
     return input_changed_error(item.source);
   }

@@ -7,10 +7,10 @@
 
 namespace torvane::pipeline {
 
-Result<std::string> compute_input_identity(const InputSource& source);
+Result<std::string> compute_input_identity(const CaptureFiles& source);
 
 // "INPUT_CHANGED: ...", which names the video, the folder or the first of the photos.
-std::unexpected<Error> input_changed_error(const InputSource& source);
+std::unexpected<Error> input_changed_error(const CaptureFiles& source);
 std::unexpected<Error> input_changed_error(const Path& file);
 
 // Fails with "INPUT_CHANGED: ..." when a material is not what its recorded identity says. Materials

@@ -4,7 +4,7 @@
 
 #include "base/failure_name.h"
 #include "media/accepted_files.h"
-#include "pipeline/inputs/material_screening.h"
+#include "pipeline/inputs/capture_screening.h"
 #include "platform/files.h"
 #include "platform/random.h"
 #include "reconstruction/colmap/model_files.h"
@@ -18,7 +18,7 @@ constexpr size_t kLongestId = 128;
 Error duplicate() { return Error::message("素材存在重复输入，请移除重复项。"); }
 
 template <class Source>
-MaterialInput material(Source source) {
+CaptureInput material(Source source) {
   return {.id = platform::random_uuid().text(), .source = {std::move(source)}};
 }
 
@@ -48,8 +48,8 @@ Result<ProjectInputType> classify_dropped_input(const Path& path) {
   return fail(FailureName::kUnusableFile, "仅支持 MP4/MOV 视频文件或图片文件夹");
 }
 
-Result<std::vector<MaterialInput>> classify_input_paths(const std::vector<Path>& paths) {
-  std::vector<MaterialInput> materials;
+Result<std::vector<CaptureInput>> classify_input_paths(const std::vector<Path>& paths) {
+  std::vector<CaptureInput> materials;
   ImageFiles pictures;
   for (const Path& given : paths) {
     const Path path = TRY(platform::absolute_path(given));
@@ -72,7 +72,7 @@ Result<std::vector<MaterialInput>> classify_input_paths(const std::vector<Path>&
   return materials;
 }
 
-Result<std::vector<MaterialInput>> classify_material_paths(const std::vector<Path>& paths) {
+Result<std::vector<CaptureInput>> classify_material_paths(const std::vector<Path>& paths) {
   std::vector<Path> there = paths;
   std::erase_if(there, [](const Path& path) {
     return media::is_supported_image_file(path) && !platform::path_exists(path);
@@ -84,25 +84,25 @@ Result<std::vector<MaterialInput>> classify_material_paths(const std::vector<Pat
   return classify_input_paths(real);
 }
 
-std::vector<Path> given_paths(const InputSource& source) {
+std::vector<Path> given_paths(const CaptureFiles& source) {
   if (const auto* video = std::get_if<VideoFile>(&source.value)) return {video->path};
   if (const auto* folder = std::get_if<ImageFolder>(&source.value)) return {folder->path};
   return std::get<ImageFiles>(source.value).paths;
 }
 
-Path place_of_capture(const InputSource& source) {
+Path place_of_capture(const CaptureFiles& source) {
   const std::vector<Path> paths = given_paths(source);
   if (paths.empty()) return {};
   const bool picked = std::holds_alternative<ImageFiles>(source.value);
   return tidy(picked ? paths[0].parent_path() : paths[0]);
 }
 
-bool has_vanished(const InputSource& source) {
+bool has_vanished(const CaptureFiles& source) {
   return !std::ranges::all_of(
       given_paths(source), [](const Path& path) { return platform::real_path(path).has_value(); });
 }
 
-Result<std::vector<Path>> list_input_sources(const InputSource& source) {
+Result<std::vector<Path>> list_capture_files(const CaptureFiles& source) {
   if (const auto* folder = std::get_if<ImageFolder>(&source.value))
     return media::read_dir_sorted(
         TRY_CONTEXT(platform::real_path(folder->path), "path=" + shown(folder->path)));
@@ -111,44 +111,44 @@ Result<std::vector<Path>> list_input_sources(const InputSource& source) {
   return files;
 }
 
-Result<> find_colmap_model_in_inputs(const GenerationInputs& inputs) {
-  const auto* materials = std::get_if<MaterialInputs>(&inputs.value);
+Result<> refuse_colmap_inputs(const GenerationInputs& inputs) {
+  const auto* materials = std::get_if<CaptureInputs>(&inputs.value);
   if (!materials) return fail(Error::of(Error::Kind::kColmapDisabled));
-  const auto has_one_picture = [](const MaterialInput& item) {
+  const auto has_one_picture = [](const CaptureInput& item) {
     const auto* pictures = std::get_if<ImageFiles>(&item.source.value);
     return pictures && pictures->paths.size() < 2;
   };
   if (materials->items.empty()) return fail(Error::of(Error::Kind::kUnsupportedInput));
-  for (const MaterialInput& item : materials->items)
+  for (const CaptureInput& item : materials->items)
     if (has_one_picture(item))
       return fail(Error::of(Error::Kind::kUnsupportedInput)
-                      .about(primary_input_path({MaterialInputs{{item}}}))
+                      .about(primary_input_path({CaptureInputs{{item}}}))
                       .with_advice(kOnePictureAdvice));
-  for (const MaterialInput& item : materials->items)
+  for (const CaptureInput& item : materials->items)
     for (const Path& path : given_paths(item.source))
       if (TRY_CONTEXT(probe_colmap_data(path), "path=" + shown(path)))
         return fail(Error::of(Error::Kind::kColmapDisabled));
   return {};
 }
 
-bool have_own_ids(const std::vector<MaterialInput>& materials) {
+bool have_own_ids(const std::vector<CaptureInput>& materials) {
   std::set<std::string_view> ids;
-  return std::ranges::all_of(materials, [&](const MaterialInput& item) {
-    return !item.id.empty() && item.id.size() <= kLongestId && item.id != kSourceProjectId &&
+  return std::ranges::all_of(materials, [&](const CaptureInput& item) {
+    return !item.id.empty() && item.id.size() <= kLongestId && item.id != kBaseProjectId &&
            ids.insert(item.id).second;
   });
 }
 
-Result<std::vector<Path>> normalize_input_paths(const GenerationInputs& inputs) {
+Result<std::vector<Path>> list_distinct_paths(const GenerationInputs& inputs) {
   if (const auto* colmap = std::get_if<ReconstructionInput>(&inputs.value))
     return paths_of(colmap->input);
-  const auto& items = std::get<MaterialInputs>(inputs.value).items;
+  const auto& items = std::get<CaptureInputs>(inputs.value).items;
   if (items.empty()) return fail("请输入视频文件或图片文件夹");
 
   std::vector<Path> paths;
   if (!have_own_ids(items)) return fail(duplicate());
   std::set<Path> known;
-  for (const MaterialInput& item : items) {
+  for (const CaptureInput& item : items) {
     if (const auto* video = std::get_if<VideoFile>(&item.source.value))
       if (!media::is_supported_video_file(video->path))
         return fail(Error::unsupported_path(video->path));
@@ -167,7 +167,7 @@ Result<> make_input_paths_absolute(GenerationInputs& inputs) {
     paths = {&colmap->input.model, &colmap->input.images};
     if (colmap->input.database) paths.push_back(&*colmap->input.database);
   } else {
-    for (MaterialInput& item : std::get<MaterialInputs>(inputs.value).items) {
+    for (CaptureInput& item : std::get<CaptureInputs>(inputs.value).items) {
       if (auto* video = std::get_if<VideoFile>(&item.source.value)) paths.push_back(&video->path);
       if (auto* folder = std::get_if<ImageFolder>(&item.source.value))
         paths.push_back(&folder->path);
@@ -183,15 +183,15 @@ Result<> make_input_paths_absolute(GenerationInputs& inputs) {
 }
 
 GenerationInputs single_input(const Path& path) {
-  InputSource source{VideoFile{path}};
+  CaptureFiles source{VideoFile{path}};
   if (platform::is_folder(path)) source.value = ImageFolder{path};
-  return {MaterialInputs{{MaterialInput{.id = "input", .source = std::move(source)}}}};
+  return {CaptureInputs{{CaptureInput{.id = "input", .source = std::move(source)}}}};
 }
 
 Path primary_input_path(const GenerationInputs& inputs) {
   if (const auto* colmap = std::get_if<ReconstructionInput>(&inputs.value))
     return colmap->input.model;
-  const auto& items = std::get<MaterialInputs>(inputs.value).items;
+  const auto& items = std::get<CaptureInputs>(inputs.value).items;
   if (items.empty()) return {};
   const std::vector<Path> paths = given_paths(items.front().source);
   return paths.empty() ? Path() : paths.front();

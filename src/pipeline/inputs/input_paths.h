@@ -12,35 +12,35 @@ Result<ProjectInputType> classify_dropped_input(const Path& path);
 
 // One material for each folder and each video, in their order, then one for all single pictures
 // together. COLMAP data is refused as kColmapDisabled, other files as an unsupported path.
-Result<std::vector<MaterialInput>> classify_input_paths(const std::vector<Path>& paths);
-// The same for the desktop program, which refuses more beforehand: screen_material_paths(). Single
+Result<std::vector<CaptureInput>> classify_input_paths(const std::vector<Path>& paths);
+// Classifies what was dropped on the window, which refuses more: screen_material_paths(). Single
 // pictures that are gone are left out, as long as there is anything else.
-Result<std::vector<MaterialInput>> classify_material_paths(const std::vector<Path>& paths);
+Result<std::vector<CaptureInput>> classify_material_paths(const std::vector<Path>& paths);
 
 // The paths as the user knows them: a folder is one of them, not its pictures.
-std::vector<Path> given_paths(const InputSource& source);
+std::vector<Path> given_paths(const CaptureFiles& source);
 // One of them at least, or its drive.
-bool has_vanished(const InputSource& source);
+bool has_vanished(const CaptureFiles& source);
 
 // The video, or the folder of the photos, also of those that were picked by hand. Empty where there
 // are none.
-Path place_of_capture(const InputSource& source);
+Path place_of_capture(const CaptureFiles& source);
 
 // The source's files as they are given: a video, or pictures in the order in which they are
 // numbered.
-Result<std::vector<Path>> list_input_sources(const InputSource& source);
+Result<std::vector<Path>> list_capture_files(const CaptureFiles& source);
 
 // Fails with kColmapDisabled when the inputs are a reconstruction or hold one, and with
 // kUnsupportedInput when there are none or a list has a single picture.
-Result<> find_colmap_model_in_inputs(const GenerationInputs& inputs);
+Result<> refuse_colmap_inputs(const GenerationInputs& inputs);
 
 // By which they can be told apart, from each other and from a project that they join.
-bool have_own_ids(const std::vector<MaterialInput>& materials);
+bool have_own_ids(const std::vector<CaptureInput>& materials);
 
 // Every path that the inputs use, as it was given: videos, folders and single pictures; of a
 // reconstruction also each picture in it. Refuses ids that can't be told apart, files that come
 // twice, and videos of other kinds.
-Result<std::vector<Path>> normalize_input_paths(const GenerationInputs& inputs);
+Result<std::vector<Path>> list_distinct_paths(const GenerationInputs& inputs);
 
 // For whoever takes paths from a person: relative ones are meant from the working folder. An empty
 // path is refused.

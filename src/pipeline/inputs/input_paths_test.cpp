@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "json/json.h"
+#include "pipeline/inputs/capture_screening.h"
 #include "pipeline/inputs/input_identity.h"
-#include "pipeline/inputs/material_screening.h"
 #include "platform/temporary_folder.h"
 #include "reconstruction/colmap/test_model.h"
 
@@ -26,13 +26,13 @@ class InputPaths : public testing::Test {
     return path;
   }
   // "folder NAME", "video NAME" or "pictures NAME NAME"
-  std::vector<std::string> told(const std::vector<MaterialInput>& materials) {
+  std::vector<std::string> told(const std::vector<CaptureInput>& materials) {
     std::vector<std::string> result;
-    for (const MaterialInput& material : materials) {
+    for (const CaptureInput& material : materials) {
       constexpr const char* kKinds[] = {"video", "folder", "pictures"};
       std::string text = kKinds[material.source.value.index()];
-      GenerationInputs inputs{MaterialInputs{{material}}};
-      const auto paths = normalize_input_paths(inputs);
+      GenerationInputs inputs{CaptureInputs{{material}}};
+      const auto paths = list_distinct_paths(inputs);
       for (const Path& path : *paths) text += " " + path.filename().native();
       result.push_back(text);
     }
@@ -121,14 +121,14 @@ TEST_F(InputPaths, OneDroppedPath) {
 TEST_F(InputPaths, OfARequestAreChecked) {
   const Path clip = add("clip.mp4"), a = add("a.jpg"), b = add("b.jpg"), movie = add("clip.mkv");
   const auto video = [](const Path& path, std::string id) {
-    return MaterialInput{.id = std::move(id), .source = {VideoFile{path}}};
+    return CaptureInput{.id = std::move(id), .source = {VideoFile{path}}};
   };
   const auto pictures = [](std::vector<Path> paths) {
-    return MaterialInput{.id = "pictures", .source = {ImageFiles{std::move(paths)}}};
+    return CaptureInput{.id = "pictures", .source = {ImageFiles{std::move(paths)}}};
   };
   const struct {
-    std::vector<MaterialInput> items;
-    std::string search, paths;  // what find_colmap_model_in_inputs and normalize_input_paths say
+    std::vector<CaptureInput> items;
+    std::string search, paths;  // what refuse_colmap_inputs and list_distinct_paths say
   } cases[] = {
       {{video(clip, "1"), pictures({a, b})}, "", ""},
       {{}, kUnsupported, "外部进程执行失败：请输入视频文件或图片文件夹"},
@@ -142,17 +142,17 @@ TEST_F(InputPaths, OfARequestAreChecked) {
       {{video(movie, "1")}, "", "不支持的文件路径：" + movie.native()},
   };
   for (const auto& [items, search, paths] : cases) {
-    const GenerationInputs inputs{MaterialInputs{items}};
-    const auto searched = find_colmap_model_in_inputs(inputs);
+    const GenerationInputs inputs{CaptureInputs{items}};
+    const auto searched = refuse_colmap_inputs(inputs);
     EXPECT_EQ(searched ? "" : searched.error().root().text(), search)
         << *json::compact_text(inputs);
-    const auto normalized = normalize_input_paths(inputs);
+    const auto normalized = list_distinct_paths(inputs);
     EXPECT_EQ(normalized ? "" : normalized.error().text(), paths) << *json::compact_text(inputs);
   }
   const GenerationInputs reconstruction{ReconstructionInput{{.model = "m", .images = "i"}}};
-  EXPECT_EQ(find_colmap_model_in_inputs(reconstruction).error().text(), kColmap);
+  EXPECT_EQ(refuse_colmap_inputs(reconstruction).error().text(), kColmap);
   EXPECT_EQ(primary_input_path(reconstruction), "m");
-  EXPECT_EQ(primary_input_path({MaterialInputs{{pictures({b, a})}}}), b);
+  EXPECT_EQ(primary_input_path({CaptureInputs{{pictures({b, a})}}}), b);
   EXPECT_EQ(primary_input_path({}), "");
 }
 
@@ -164,11 +164,11 @@ TEST_F(InputPaths, OfAReconstructionAreItsFiles) {
                                                      .images = folder / "images",
                                                      .database = folder / "project/database.db"}}};
   EXPECT_THAT(
-      normalize_input_paths(inputs).value(),
+      list_distinct_paths(inputs).value(),
       ElementsAre(folder / "project/0", folder / "images", folder / "project", left, right));
   EXPECT_FALSE(check_inputs_unchanged(inputs)) << "these are no pictures";
   ASSERT_TRUE(platform::remove_file(left));
-  EXPECT_FALSE(normalize_input_paths(inputs));
+  EXPECT_FALSE(list_distinct_paths(inputs));
 }
 
 TEST_F(InputPaths, ChangedFilesAreNoticed) {
@@ -179,11 +179,11 @@ TEST_F(InputPaths, ChangedFilesAreNoticed) {
   EXPECT_NE(of_list, identity(ImageFolder{folder / "photos"}));
   EXPECT_NE(identity(VideoFile{first}), identity(ImageFiles{{first}}));
 
-  MaterialInput item{.id = "1", .source = {ImageFolder{folder / "photos"}}};
-  GenerationInputs inputs{MaterialInputs{{item}}};
+  CaptureInput item{.id = "1", .source = {ImageFolder{folder / "photos"}}};
+  GenerationInputs inputs{CaptureInputs{{item}}};
   EXPECT_TRUE(check_inputs_unchanged(inputs)) << "never analysed";
   item.identity = identity(ImageFolder{folder / "photos"});
-  inputs = {MaterialInputs{{item}}};
+  inputs = {CaptureInputs{{item}}};
   EXPECT_TRUE(check_inputs_unchanged(inputs));
 
   add("photos/3.jpg");

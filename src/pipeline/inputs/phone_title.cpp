@@ -5,7 +5,7 @@
 
 namespace torvane::pipeline {
 
-std::optional<std::string> phone_title(const InputSource& source) {
+std::optional<std::string> phone_title(const CaptureFiles& source) {
   constexpr uint64_t kLargestSession = 16 << 20;
   const Path path = place_of_capture(source);
   if (path.empty()) return std::nullopt;

@@ -10,6 +10,6 @@ namespace torvane::pipeline {
 
 // The title stands beside the files; their folder is named by time, title and id. Nothing for all
 // other captures.
-std::optional<std::string> phone_title(const InputSource& source);
+std::optional<std::string> phone_title(const CaptureFiles& source);
 
 }  // namespace torvane::pipeline

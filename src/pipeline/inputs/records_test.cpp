@@ -1,6 +1,6 @@
 #include "json/record_cases.h"
+#include "pipeline/inputs/capture_analysis.h"
 #include "pipeline/inputs/generation_inputs.h"
-#include "pipeline/inputs/material_analysis.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -24,7 +24,7 @@ TEST(InputRecords, GenerationInputs) {
       {R"({"mode": 0, "items": []})", "invalid type"},
       {R"({"items": []})", "missing field `mode`"},
   });
-  check_record<MaterialInput>({
+  check_record<CaptureInput>({
       {R"(["a", {"kind": 1, "path": "/a"}, null, "equirectangular", "sequential", "unsure", true,
            true, 2])",
        R"({"id": "a", "source": {"kind": "imageFolder", "path": "/a"}, "identity": null,
@@ -47,7 +47,7 @@ TEST(InputRecords, MaterialAnalyses) {
     "projectionDetection": {"sourceIdentity": "b", "unsupported": false, "confirmedErp": false,
       "requiresChoice": false, "supportedErp": false, "reason": "", "previewJpeg": []},
     "plan": null})";
-  check_record<MaterialAnalysis>({{photos, photos}});
+  check_record<CaptureAnalysis>({{photos, photos}});
   check_record<InputAnalysis>({{R"({"inputType": "images"})",
                                 R"({"inputType": "images", "video": null, "imageSequence": null,
                                     "projectionDetection": null})"},

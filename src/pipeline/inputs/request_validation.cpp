@@ -8,7 +8,7 @@
 namespace torvane::pipeline {
 namespace {
 
-bool is_video(const MaterialInput& material) {
+bool is_video(const CaptureInput& material) {
   return std::holds_alternative<VideoFile>(material.source.value);
 }
 
@@ -17,13 +17,13 @@ Result<> check_policies(const GenerationInputs& inputs, const InputRules& rules)
   if (grouping && *grouping != 1 && *grouping != kCameraGroupingPolicy)
     return fail(fmt::format("Unsupported camera grouping policy version: {}", *grouping));
   if (!rules.policy.frame_sampling_ratio) return {};
-  const auto* materials = std::get_if<MaterialInputs>(&inputs.value);
+  const auto* materials = std::get_if<CaptureInputs>(&inputs.value);
   if (!materials || materials->items.size() != 1 || !is_video(materials->items[0]))
     return fail("Legacy frame ratio is supported only for a single video");
   return {};
 }
 
-Result<> check_answers(const MaterialInput& material, const MaterialAnalysis& analysis) {
+Result<> check_answers(const CaptureInput& material, const CaptureAnalysis& analysis) {
   TRY(media::resolve_input_projection_choice(material.projection, analysis.projection_detection));
   for (const CaptureQuestion& question : capture_questions(analysis, false))
     if (is_open(question, material)) return unanswered(question.key);
@@ -49,7 +49,7 @@ std::vector<Size> sizes_of_thumbnails(std::vector<Size> sizes) {
 }
 
 // Whether the policy can give the photos to cameras.
-Result<> check_camera_grouping(const MaterialAnalysis& analysis, std::optional<uint32_t> policy) {
+Result<> check_camera_grouping(const CaptureAnalysis& analysis, std::optional<uint32_t> policy) {
   const std::vector<Size>& sizes = analysis.dimensions;
   if (!policy || sizes.size() < 2) return {};
   const auto [width, height] = sizes[0];
@@ -66,21 +66,21 @@ Result<> check_camera_grouping(const MaterialAnalysis& analysis, std::optional<u
 
 }  // namespace
 
-Error about_capture(const Error& error, const MaterialInput& capture) {
-  return error.about(primary_input_path({MaterialInputs{{capture}}}));
+Error about_capture(const Error& error, const CaptureInput& capture) {
+  return error.about(primary_input_path({CaptureInputs{{capture}}}));
 }
 
 std::unexpected<Error> unanswered(FailureName question) {
   return fail(question, "CONFIRMATION_REQUIRED");
 }
 
-Result<MaterialAnalysis> look_at_capture(const engines::EnginePaths& engines,
-                                         const MaterialInput& capture, Quality quality,
-                                         const std::optional<presets::GenerationPolicy>& policy,
-                                         process::RunContext& run,
-                                         std::optional<uint32_t> grouping_policy) {
-  const auto look = [&]() -> Result<MaterialAnalysis> {
-    MaterialAnalysis found = TRY(analyze_material(engines, capture, quality, policy, run));
+Result<CaptureAnalysis> look_at_capture(const engines::EnginePaths& engines,
+                                        const CaptureInput& capture, Quality quality,
+                                        const std::optional<presets::GenerationPolicy>& policy,
+                                        process::RunContext& run,
+                                        std::optional<uint32_t> grouping_policy) {
+  const auto look = [&]() -> Result<CaptureAnalysis> {
+    CaptureAnalysis found = TRY(analyze_capture(engines, capture, quality, policy, run));
     TRY(check_camera_grouping(found, grouping_policy));
     return found;
   };
@@ -94,17 +94,17 @@ Result<> validate_generation_inputs(const engines::EnginePaths& engines,
                                     process::RunContext& run) {
   TRY(check_policies(inputs, rules));
   TRY(check_inputs_unchanged(inputs));
-  const auto* materials = std::get_if<MaterialInputs>(&inputs.value);
+  const auto* materials = std::get_if<CaptureInputs>(&inputs.value);
   if (!materials) return {};
   uint64_t looked_at = 0;
-  for (const MaterialInput& material : materials->items) {
+  for (const CaptureInput& material : materials->items) {
     run.report({.message = "正在分析素材",
                 .current = looked_at++,
                 .total = materials->items.size(),
                 .unit = "captures"});
     if (material.frame_removal_fps && !is_video(material))
       return fail("Frame removal FPS is supported only for video inputs");
-    const MaterialAnalysis analysis = TRY(look_at_capture(
+    const CaptureAnalysis analysis = TRY(look_at_capture(
         engines, material, rules.quality, rules.policy, run, rules.camera_grouping_policy));
     if (const auto checked = check_answers(material, analysis); !checked)
       return fail(about_capture(checked.error(), material));

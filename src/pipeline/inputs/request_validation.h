@@ -4,7 +4,7 @@
 
 #include "base/failure_name.h"
 #include "engines/engine_paths.h"
-#include "pipeline/inputs/material_analysis.h"
+#include "pipeline/inputs/capture_analysis.h"
 #include "presets/generation_policy.h"
 #include "process/run_context.h"
 
@@ -24,12 +24,12 @@ struct InputRules {
 std::unexpected<Error> unanswered(FailureName question);
 
 // With several captures the user must know which one is meant.
-Error about_capture(const Error& error, const MaterialInput& capture);
+Error about_capture(const Error& error, const CaptureInput& capture);
 
 // Before somebody makes a model of it. Photos whose sizes differ are refused where the policy can't
 // give them to cameras; without one they aren't. The refusal names the capture.
-Result<MaterialAnalysis> look_at_capture(
-    const engines::EnginePaths& engines, const MaterialInput& capture, Quality quality,
+Result<CaptureAnalysis> look_at_capture(
+    const engines::EnginePaths& engines, const CaptureInput& capture, Quality quality,
     const std::optional<presets::GenerationPolicy>& policy, process::RunContext& run,
     std::optional<uint32_t> grouping_policy = kCameraGroupingPolicy);
 

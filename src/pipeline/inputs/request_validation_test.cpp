@@ -10,7 +10,7 @@ namespace {
 class RequestValidation : public engines::ScriptedEngines {
  protected:
   // So many photos, the first in a size of its own.
-  MaterialInput photos(int count, media::PictureSize first = {40, 30}) {
+  CaptureInput photos(int count, media::PictureSize first = {40, 30}) {
     const Path photos = folder / std::to_string(++folders_);
     EXPECT_TRUE(platform::create_folders(photos));
     for (int i = 0; i < count; ++i)
@@ -19,9 +19,8 @@ class RequestValidation : public engines::ScriptedEngines {
           media::fixtures::jpeg(i == 0 ? first : media::PictureSize{40, 30})));
     return {.id = "photos", .source = {ImageFolder{photos}}};
   }
-  std::string problem(const MaterialInput& material, const InputRules& rules = {}) {
-    const auto valid =
-        validate_generation_inputs(engines, {MaterialInputs{{material}}}, rules, run);
+  std::string problem(const CaptureInput& material, const InputRules& rules = {}) {
+    const auto valid = validate_generation_inputs(engines, {CaptureInputs{{material}}}, rules, run);
     return valid ? "" : valid.error().detail();
   }
 
@@ -33,7 +32,7 @@ class RequestValidation : public engines::ScriptedEngines {
 
 TEST_F(RequestValidation, FewAndManyPhotosNeedTheUsersWord) {
   const std::string ask = "CONFIRMATION_REQUIRED";
-  MaterialInput few = photos(29), many = photos(101);
+  CaptureInput few = photos(29), many = photos(101);
   EXPECT_EQ(problem(photos(30)), "");
   EXPECT_EQ(problem(photos(100)), "");
   EXPECT_EQ(problem(few), ask);
@@ -44,7 +43,7 @@ TEST_F(RequestValidation, FewAndManyPhotosNeedTheUsersWord) {
 }
 
 TEST_F(RequestValidation, PhotosMustFitTheirCameras) {
-  const MaterialInput turned = photos(30, {30, 40}), other = photos(30, {40, 20});
+  const CaptureInput turned = photos(30, {30, 40}), other = photos(30, {40, 20});
   const auto mixed = [](const std::string& sizes) {
     return "图片序列分辨率不一致：" + sizes + "。请把每种尺寸的图片放入各自的文件夹，再一起选择。";
   };
@@ -59,7 +58,7 @@ TEST_F(RequestValidation, PhotosMustFitTheirCameras) {
 }
 
 TEST_F(RequestValidation, RefusesWhatIsMeantForOtherCaptures) {
-  MaterialInput material = photos(30);
+  CaptureInput material = photos(30);
   EXPECT_EQ(problem(material, {.policy = {.version = 3, .frame_sampling_ratio = 0.5}}),
             "Legacy frame ratio is supported only for a single video");
   material.frame_removal_fps = 1;

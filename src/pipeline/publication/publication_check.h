@@ -32,7 +32,7 @@ Result<bool> verify_project_output(const Path& project, const project::ProjectMe
 // Size and splats are those of the transaction's result, and the content has this digest.
 Result<> verify_installed_output(const Path& file, const PublicationTransaction& transaction,
                                  std::string_view sha256, const CancelToken& cancel);
-// The same for final.ply, by the digest that the transaction recorded when it was installed.
+// final.ply is the installed one, by the digest that the transaction recorded then.
 Result<> require_verified_output(const Path& project, const PublicationTransaction& transaction,
                                  const CancelToken& cancel);
 

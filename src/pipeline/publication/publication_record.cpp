@@ -2,8 +2,8 @@
 
 #include "base/text.h"
 #include "pipeline/publication/publication_check.h"
+#include "pipeline/state/capture_messages.h"
 #include "pipeline/state/run_documents.h"
-#include "pipeline/state/source_messages.h"
 #include "pipeline/state/work_paths.h"
 #include "project/project_documents.h"
 

@@ -27,16 +27,16 @@ class TestSource {
     const std::string upright = media::fixtures::exif_segment(media::fixtures::orientation(6));
     write(photos / "1.jpg", media::fixtures::jpeg({64, 48}));
     write(photos / "2.jpg", media::fixtures::jpeg({64, 48}, upright));
-    const InputSource source{ImageFolder{photos}};
-    MaterialInput material{.id = "photos", .source = source};
+    const CaptureFiles source{ImageFolder{photos}};
+    CaptureInput material{.id = "photos", .source = source};
     material.identity = compute_input_identity(source).value();
     PipelineStateFile state;
     state.ordinary_image_preparation_version = 1;
     state.inputs = InputCheckpoint{.ordinary_image_preparation_version = 1,
-                                   .request = {MaterialInputs{{material}}},
+                                   .request = {CaptureInputs{{material}}},
                                    .prepared = true,
                                    .reshoot_eligible = true};
-    SourceCheckpoint prepared{.id = material.id, .identity = *material.identity};
+    PreparedCapture prepared{.id = material.id, .identity = *material.identity};
     prepared.ordinary_image_preparation_version = 1;
     prepared.projection = VideoProjection::kPerspective;
     state.frames = media::FrameState{.extracted_frames = 2};

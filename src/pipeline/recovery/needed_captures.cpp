@@ -3,14 +3,14 @@
 #include "media/pictures/picture_advice.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
+#include "pipeline/state/capture_messages.h"
 #include "pipeline/state/run_documents.h"
-#include "pipeline/state/source_messages.h"
 #include "platform/files.h"
 
 namespace torvane::pipeline {
 namespace {
 
-bool is_prepared(const project::ProjectPaths& paths, const SourceCheckpoint& source) {
+bool is_prepared(const project::ProjectPaths& paths, const PreparedCapture& source) {
   return !source.names.empty() && std::ranges::all_of(source.names, [&](const std::string& name) {
     return platform::is_file(paths.frames_dir / name) &&
            platform::is_file(paths.colmap_frames_dir / name);
@@ -18,13 +18,13 @@ bool is_prepared(const project::ProjectPaths& paths, const SourceCheckpoint& sou
 }
 
 // Without a record only the dates can tell, as they were when the user saw the capture.
-Result<> check_identity(const MaterialInput& capture) {
+Result<> check_identity(const CaptureInput& capture) {
   if (capture.identity && TRY(compute_input_identity(capture.source)) == *capture.identity)
     return {};
   return input_changed_error(capture.source);
 }
 
-Result<CaptureRecord> take_record(const Run& run, const MaterialInput& capture) {
+Result<CaptureRecord> take_record(const Run& run, const CaptureInput& capture) {
   TRY(check_identity(capture));
   auto record = TRY(record_capture(capture, run.digests, run.context));
   TRY(check_identity(capture));
@@ -48,8 +48,8 @@ Result<> keep(Run& run, CaptureRecord record) {
 }  // namespace
 
 bool is_taken_in(const project::ProjectPaths& paths, const InputCheckpoint& inputs,
-                 const MaterialInput& material) {
-  return std::ranges::any_of(inputs.sources, [&](const SourceCheckpoint& source) {
+                 const CaptureInput& material) {
+  return std::ranges::any_of(inputs.sources, [&](const PreparedCapture& source) {
     return source.id == material.id && source.identity == material.identity &&
            is_prepared(paths, source);
   });
@@ -57,10 +57,10 @@ bool is_taken_in(const project::ProjectPaths& paths, const InputCheckpoint& inpu
 
 std::optional<GenerationInputs> needed_captures(const project::ProjectPaths& paths,
                                                 const InputCheckpoint& inputs) {
-  const auto* captures = std::get_if<MaterialInputs>(&inputs.request.value);
+  const auto* captures = std::get_if<CaptureInputs>(&inputs.request.value);
   if (!captures) return inputs.request;
-  MaterialInputs needed;
-  for (const MaterialInput& capture : captures->items)
+  CaptureInputs needed;
+  for (const CaptureInput& capture : captures->items)
     if (!has_vanished(capture.source) || !is_taken_in(paths, inputs, capture))
       needed.items.push_back(capture);
   if (needed.items.empty()) return std::nullopt;
@@ -69,11 +69,11 @@ std::optional<GenerationInputs> needed_captures(const project::ProjectPaths& pat
 
 Result<> record_captures(Run& run) {
   const auto needed = needed_captures(run.paths, run.inputs());
-  const auto* captures = needed ? std::get_if<MaterialInputs>(&needed->value) : nullptr;
+  const auto* captures = needed ? std::get_if<CaptureInputs>(&needed->value) : nullptr;
   if (!captures) return {};
-  TRY(normalize_input_paths(*needed));
+  TRY(list_distinct_paths(*needed));
   std::vector<std::string> changed;
-  for (const MaterialInput& capture : captures->items) {
+  for (const CaptureInput& capture : captures->items) {
     const CaptureRecord* known = find_record(run.inputs().captures, capture.id);
     if (is_taken_in(run.paths, run.inputs(), capture)) {
       if (known && has_visibly_changed(capture.source, *known))
@@ -91,7 +91,7 @@ Result<> record_captures(Run& run) {
   return {};
 }
 
-Result<> check_capture_unchanged(const Run& run, const MaterialInput& capture) {
+Result<> check_capture_unchanged(const Run& run, const CaptureInput& capture) {
   const CaptureRecord* known = find_record(run.inputs().captures, capture.id);
   if (!known) return check_identity(capture);
   TRY(confirm_capture(capture, *known, run.digests, run.context));

@@ -7,7 +7,7 @@ namespace torvane::pipeline {
 
 // All its pictures are in the project: its own files are asked only for further ones.
 bool is_taken_in(const project::ProjectPaths& paths, const InputCheckpoint& inputs,
-                 const MaterialInput& material);
+                 const CaptureInput& material);
 
 // A capture that has vanished isn't missed once it is taken in: its memory card is in the camera
 // again, or the project was carried to another machine. Nothing when none is left.
@@ -21,6 +21,6 @@ Result<> record_captures(Run& run);
 
 // Whether the files of a capture still hold what they held when it was taken in. To be asked before
 // and after something is read from them; it fails as confirm_capture() does.
-Result<> check_capture_unchanged(const Run& run, const MaterialInput& capture);
+Result<> check_capture_unchanged(const Run& run, const CaptureInput& capture);
 
 }  // namespace torvane::pipeline

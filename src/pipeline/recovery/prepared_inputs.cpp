@@ -16,13 +16,13 @@ std::unexpected<Error> not_restorable() {
   return fail("Saved video preparation plan cannot be safely restored");
 }
 
-std::string_view ending(const SourceCheckpoint& saved) {
+std::string_view ending(const PreparedCapture& saved) {
   return saved.video->has_alpha ? ".png" : ".jpg";
 }
 
 // By what COLMAP knows of the frames, for projects that did not keep their size.
 Result<std::set<std::pair<uint32_t, uint32_t>>> find_known_sizes(const Run& run,
-                                                                 const SourceCheckpoint& saved) {
+                                                                 const PreparedCapture& saved) {
   std::set<std::pair<uint32_t, uint32_t>> sizes;
   if (platform::is_file(run.database())) {
     const auto database = TRY(reconstruction::ColmapDatabase::open_immutable(run.database()));
@@ -46,7 +46,7 @@ Result<std::set<std::pair<uint32_t, uint32_t>>> find_known_sizes(const Run& run,
   return sizes;
 }
 
-Result<PictureSize> resolve_working_dimensions(const Run& run, const SourceCheckpoint& saved) {
+Result<PictureSize> resolve_working_dimensions(const Run& run, const PreparedCapture& saved) {
   std::set<std::pair<uint32_t, uint32_t>> sizes;
   if (saved.working_dimensions)
     sizes.emplace((*saved.working_dimensions)[0], (*saved.working_dimensions)[1]);
@@ -64,9 +64,8 @@ Result<> install(const Path& file, const Path& destination) {
 }
 
 // Takes the frames into a folder of their own, and puts them in their places when all are there.
-Result<> take_frames(Run& run, const Path& recovery, const MaterialInput& source,
-                     const SourceCheckpoint& saved, const VideoRestorePlan& plan,
-                     PictureSize size) {
+Result<> take_frames(Run& run, const Path& recovery, const CaptureInput& source,
+                     const PreparedCapture& saved, const VideoRestorePlan& plan, PictureSize size) {
   const bool panorama = saved.projection == VideoProjection::kEquirectangular;
   run.context.report({.stage = PipelineStage::kExtractingFrames,
                       .substage = panorama ? "panoramaExtraction" : "",
@@ -103,8 +102,8 @@ Result<> take_frames(Run& run, const Path& recovery, const MaterialInput& source
 
 }  // namespace
 
-Result<VideoRestorePlan> validate_saved_video_plan(const MaterialInput& source,
-                                                   const SourceCheckpoint& saved) {
+Result<VideoRestorePlan> validate_saved_video_plan(const CaptureInput& source,
+                                                   const PreparedCapture& saved) {
   const std::set<std::string> names(saved.names.begin(), saved.names.end());
   if (!std::holds_alternative<VideoFile>(source.source.value) || saved.id != source.id ||
       source.identity != saved.identity || names.empty() || !saved.video ||
@@ -114,7 +113,7 @@ Result<VideoRestorePlan> validate_saved_video_plan(const MaterialInput& source,
 
   VideoRestorePlan plan;
   std::set<std::string_view> met;
-  for (const media::PanoramaFrameRecord& frame : saved.panorama_records) {
+  for (const media::FrameOrigin& frame : saved.panorama_records) {
     const std::string& name = frame.prepared_name;
     const bool sound =
         names.contains(name) && met.insert(name).second && is_plain_component(name) &&
@@ -133,8 +132,8 @@ Result<VideoRestorePlan> validate_saved_video_plan(const MaterialInput& source,
   return plan;
 }
 
-Result<SourceCheckpoint> recover_prepared_inputs(Run& run, const MaterialInput& source,
-                                                 SourceCheckpoint saved) {
+Result<PreparedCapture> recover_prepared_inputs(Run& run, const CaptureInput& source,
+                                                PreparedCapture saved) {
   const VideoRestorePlan plan = TRY(validate_saved_video_plan(source, saved));
   TRY(check_capture_unchanged(run, source));
   const PictureSize size = TRY(resolve_working_dimensions(run, saved));

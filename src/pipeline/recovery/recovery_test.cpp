@@ -255,8 +255,8 @@ TEST_F(Recovery, ForgetsPositionsThatAreNotItsOwn) {
 }
 
 TEST_F(Recovery, TakesOnlyPlansThatCanBeRepeated) {
-  const MaterialInput source{.id = "s", .source = {VideoFile{"v.mp4"}}, .identity = "i"};
-  SourceCheckpoint saved{.id = "s", .identity = "i", .names = {"b0_s0000_frame_0000000007.jpg"}};
+  const CaptureInput source{.id = "s", .source = {VideoFile{"v.mp4"}}, .identity = "i"};
+  PreparedCapture saved{.id = "s", .identity = "i", .names = {"b0_s0000_frame_0000000007.jpg"}};
   saved.video.emplace();
   saved.panorama_records = {{.prepared_name = saved.names[0],
                              .batch_id = "s",
@@ -266,7 +266,7 @@ TEST_F(Recovery, TakesOnlyPlansThatCanBeRepeated) {
   ASSERT_TRUE(plan);
   EXPECT_THAT(plan->frames, ElementsAre(media::PlannedFrame{7, 0.25}));
 
-  const std::function<void(SourceCheckpoint&)> kDamages[] = {
+  const std::function<void(PreparedCapture&)> kDamages[] = {
       [](auto& s) { s.panorama_records[0].source_index = 8; },
       [](auto& s) { s.panorama_records[0].timestamp_seconds = NAN; },
       [](auto& s) { s.panorama_records.clear(); },
@@ -275,7 +275,7 @@ TEST_F(Recovery, TakesOnlyPlansThatCanBeRepeated) {
       [](auto& s) { s.video.reset(); },
   };
   for (const auto& damage : kDamages) {
-    SourceCheckpoint damaged = saved;
+    PreparedCapture damaged = saved;
     damage(damaged);
     EXPECT_EQ(validate_saved_video_plan(source, damaged).error().detail(),
               "Saved video preparation plan cannot be safely restored");

@@ -85,7 +85,7 @@ Result<DatabaseRecovery> recover_working_database(Run& run, PreparationLog& log)
   TRY(log.step(PreparationStep::kRecoverWorkingDatabase, "colmap_database", "", [&]() -> Result<> {
     TRY(check_database_copy_target(run.paths.root, database));
     const auto settled = reconstruction::take_in_pending_changes(database, run.cancel());
-    if (!settled && !is_invalid_database_failure(settled.error())) return settled;
+    if (!settled && !means_unusable_file(settled.error())) return settled;
     change = settled ? TRY(find_change(run)) : "sqlite_recovery_invalid";
     return {};
   }));

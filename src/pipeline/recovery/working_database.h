@@ -20,7 +20,7 @@ Result<> prepare_working_database(Run& run, std::string reason);
 // it goes to the archive with the other files of COLMAP. Other runs have none.
 Result<> restore_source_base(const Run& run);
 
-// The same for a database that an earlier run has given up; else nothing.
+// Archives a database that an earlier run has given up; else nothing happens.
 Result<> apply_pending_database_recovery(Run& run, PreparationLog& log);
 
 }  // namespace torvane::pipeline

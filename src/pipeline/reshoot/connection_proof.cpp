@@ -21,11 +21,11 @@ bool add_names(const std::vector<std::string>& names, std::set<std::string>& all
 
 bool add_checkpoint_names(const InputCheckpoint& inputs, std::set<std::string>& all,
                           ReshootHistory& history) {
-  const SourceCheckpoint* own = find_source_project(inputs.sources);
+  const PreparedCapture* own = find_base_project(inputs.sources);
   if (!own) return false;
-  return std::ranges::all_of(inputs.sources, [&](const SourceCheckpoint& source) {
+  return std::ranges::all_of(inputs.sources, [&](const PreparedCapture& source) {
     const bool is_own = &source == own;
-    return (source.id == kSourceProjectId && !is_own) ||
+    return (source.id == kBaseProjectId && !is_own) ||
            add_names(source.names, all, is_own ? history.source_names : history.new_names);
   });
 }

@@ -16,7 +16,7 @@ bool has_same_pose(const reconstruction::ColmapImage& base,
                    const reconstruction::ColmapImage& image, double rotation_error = 1e-10,
                    double translation_error = 1e-8);
 
-// The same for all these pictures, which have the same cameras, too.
+// All these pictures have the same pose and the same cameras in both models.
 Result<bool> stands_in_same_frame(const Path& base_model, const Path& new_model,
                                   const std::vector<std::string>& pictures);
 

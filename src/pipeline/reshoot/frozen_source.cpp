@@ -4,27 +4,26 @@
 
 namespace torvane::pipeline {
 
-JSON_RECORD(FrozenReshootSourceBatch, required("id", &FrozenReshootSourceBatch::id),
-            required("identity", &FrozenReshootSourceBatch::identity),
-            required("names", &FrozenReshootSourceBatch::names),
-            required("projection", &FrozenReshootSourceBatch::projection),
-            defaulted("cameraIds", &FrozenReshootSourceBatch::camera_ids),
-            defaulted("panoramaRecords", &FrozenReshootSourceBatch::panorama_records),
-            defaulted("video", &FrozenReshootSourceBatch::video),
+JSON_RECORD(FrozenBaseCapture, required("id", &FrozenBaseCapture::id),
+            required("identity", &FrozenBaseCapture::identity),
+            required("names", &FrozenBaseCapture::names),
+            required("projection", &FrozenBaseCapture::projection),
+            defaulted("cameraIds", &FrozenBaseCapture::camera_ids),
+            defaulted("panoramaRecords", &FrozenBaseCapture::panorama_records),
+            defaulted("video", &FrozenBaseCapture::video),
             optional("ordinaryImagePreparationVersion",
-                     &FrozenReshootSourceBatch::ordinary_image_preparation_version),
-            sparse("trueColours", &FrozenReshootSourceBatch::true_colours));
+                     &FrozenBaseCapture::ordinary_image_preparation_version),
+            sparse("trueColours", &FrozenBaseCapture::true_colours));
 
-JSON_RECORD(FrozenReshootSourceContext,
-            required("sourceIdentity", &FrozenReshootSourceContext::source_identity),
-            required("names", &FrozenReshootSourceContext::names),
-            required("panoramaRecords", &FrozenReshootSourceContext::panorama_records),
-            required("sourceBatches", &FrozenReshootSourceContext::source_batches),
-            required("reshootEligible", &FrozenReshootSourceContext::reshoot_eligible),
-            required("generationPolicy", &FrozenReshootSourceContext::generation_policy),
-            required("configuration", &FrozenReshootSourceContext::configuration).object(),
-            required("gps", &FrozenReshootSourceContext::gps),
-            required("transform", &FrozenReshootSourceContext::transform));
+JSON_RECORD(FrozenBaseContext, required("sourceIdentity", &FrozenBaseContext::source_identity),
+            required("names", &FrozenBaseContext::names),
+            required("panoramaRecords", &FrozenBaseContext::panorama_records),
+            required("sourceBatches", &FrozenBaseContext::source_batches),
+            required("reshootEligible", &FrozenBaseContext::reshoot_eligible),
+            required("generationPolicy", &FrozenBaseContext::generation_policy),
+            required("configuration", &FrozenBaseContext::configuration).object(),
+            required("gps", &FrozenBaseContext::gps),
+            required("transform", &FrozenBaseContext::transform));
 
 std::unexpected<Error> snapshot_mapping_error() {
   return fail("Reshoot snapshot source mapping is inconsistent");

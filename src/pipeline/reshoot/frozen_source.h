@@ -18,33 +18,33 @@
 namespace torvane::pipeline {
 
 // The pictures that came from one capture.
-struct FrozenReshootSourceBatch {
+struct FrozenBaseCapture {
   std::string id;
   std::string identity;
   std::vector<std::string> names;
   VideoProjection projection = VideoProjection::kAuto;
   std::vector<uint32_t> camera_ids;
-  std::vector<media::PanoramaFrameRecord> panorama_records;
+  std::vector<media::FrameOrigin> panorama_records;
   bool video = false;
   std::optional<uint32_t> ordinary_image_preparation_version;
-  bool true_colours = false;  // as in SourceCheckpoint
+  bool true_colours = false;  // as in PreparedCapture
 
-  bool operator==(const FrozenReshootSourceBatch&) const = default;
+  bool operator==(const FrozenBaseCapture&) const = default;
   static const json::Type& json();
 };
 
-struct FrozenReshootSourceContext {
+struct FrozenBaseContext {
   std::string source_identity;
   std::vector<std::string> names;
-  std::vector<media::PanoramaFrameRecord> panorama_records;
-  std::vector<FrozenReshootSourceBatch> source_batches;
+  std::vector<media::FrameOrigin> panorama_records;
+  std::vector<FrozenBaseCapture> source_batches;
   bool reshoot_eligible = false;
   std::optional<presets::GenerationPolicy> generation_policy;
   std::optional<json::Value> configuration;
   std::optional<GpsCheckpoint> gps;
   reconstruction::GaussianTransform transform;
 
-  bool operator==(const FrozenReshootSourceContext&) const = default;
+  bool operator==(const FrozenBaseContext&) const = default;
   static const json::Type& json();
 };
 

@@ -12,7 +12,7 @@ TEST(FrozenReshootSource, Table) {
       "cameraIds": [], "panoramaRecords": [], "video": false}],
     "reshootEligible": true, "generationPolicy": null, "configuration": null, "gps": null,
     "transform": {"position": [0.0, 0.0, 0.0], "rotation": [0.0, 0.0, 0.0], "scale": 1.0}})";
-  json::check_record<FrozenReshootSourceContext>({
+  json::check_record<FrozenBaseContext>({
       {written, written},
       {R"(["a", ["1.jpg"], [], [["b", "c", ["1.jpg"], "auto"]], true, null, null, null,
            [[0, 0, 0], [0, 0, 0], 1]])",

@@ -7,7 +7,7 @@
 namespace torvane::pipeline {
 
 // A finished project that captures can be added to, with all that was proved of it.
-struct ValidatedReshootSource {
+struct ValidatedBaseProject {
   project::ProjectPaths paths;
   project::ProjectMetadata metadata;
   PipelineStateFile state;

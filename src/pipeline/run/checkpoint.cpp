@@ -14,8 +14,8 @@ void note_added_captures(Run& run) {
   added.incremental_matching_complete = run.state.matching_complete;
   added.incremental_reconstruction_complete = run.state.reconstruction_complete;
   added.reshoot_frame_count = added.registered_reshoot_count = 0;
-  for (const SourceCheckpoint& source : run.inputs().sources) {
-    if (source.id == kSourceProjectId) continue;
+  for (const PreparedCapture& source : run.inputs().sources) {
+    if (source.id == kBaseProjectId) continue;
     added.reshoot_frame_count += source.names.size();
     added.registered_reshoot_count += source.adopted;
   }

@@ -44,7 +44,7 @@ class TestProjects {
   project::ProjectPaths make(const std::vector<Path>& captures) const {
     auto materials = classify_input_paths(captures);
     if (!materials) throw std::runtime_error(materials.error().text());
-    for (MaterialInput& material : *materials)
+    for (CaptureInput& material : *materials)
       material.identity = *compute_input_identity(material.source);
     PipelineStateFile state;
     state.ordinary_image_preparation_version = 1;
@@ -53,7 +53,7 @@ class TestProjects {
     state.camera_grouping_policy_version = 2;
     state.inputs = InputCheckpoint{.camera_grouping_policy_version = 2,
                                    .ordinary_image_preparation_version = 1,
-                                   .request = {MaterialInputs{.items = *std::move(materials)}}};
+                                   .request = {CaptureInputs{.items = *std::move(materials)}}};
     const auto project = create_project_folder(
         {.name = "test", .folder_name = "test", .projects_root = temporary_.path() / "projects"},
         std::move(state));

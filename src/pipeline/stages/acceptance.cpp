@@ -7,8 +7,8 @@
 #include "pipeline/stages/publication.h"
 #include "pipeline/stages/reconstruction.h"
 #include "pipeline/stages/stages.h"
+#include "pipeline/state/capture_messages.h"
 #include "pipeline/state/discarded_work.h"
-#include "pipeline/state/source_messages.h"
 #include "reconstruction/colmap/model_reader.h"
 #include "reconstruction/colmap/registration.h"
 
@@ -25,10 +25,10 @@ struct Joined {
 Result<Joined> count_joined_sources(Run& run) {
   const auto registered = TRY(reconstruction::read_registered_names(run.authoritative_model()));
   Joined joined;
-  for (SourceCheckpoint& source : run.inputs().sources) {
+  for (PreparedCapture& source : run.inputs().sources) {
     source.adopted = std::ranges::count_if(
         source.names, [&](const std::string& name) { return registered.contains(name); });
-    if (source.id == kSourceProjectId || source.names.empty()) continue;
+    if (source.id == kBaseProjectId || source.names.empty()) continue;
     ++joined.sources;
     joined.missing += source.adopted == 0;
   }

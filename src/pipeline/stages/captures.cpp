@@ -11,8 +11,8 @@
 #include "media/video/panorama_video.h"
 #include "media/video/video_frames.h"
 #include "media/video/video_preparation.h"
+#include "pipeline/inputs/capture_analysis.h"
 #include "pipeline/inputs/input_paths.h"
-#include "pipeline/inputs/material_analysis.h"
 #include "pipeline/recovery/needed_captures.h"
 #include "pipeline/recovery/prepared_inputs.h"
 #include "pipeline/run/checkpoint.h"
@@ -28,7 +28,7 @@ namespace {
 // Keeps the capture's pictures apart from those of all others, also from those of a finished
 // project that this run adds to.
 std::string picture_prefix(const InputCheckpoint& inputs, size_t index) {
-  const SourceCheckpoint* project = find_source_project(inputs.sources);
+  const PreparedCapture* project = find_base_project(inputs.sources);
   for (int batch = 0;; ++batch) {
     const std::string prefix = fmt::format("b{}_", batch);
     const auto begins_so = [&](const std::string& name) { return name.starts_with(prefix); };
@@ -53,7 +53,7 @@ media::FrameState frame_state(const media::FramePlan& plan, uint64_t images, uin
 }
 
 // In which size its frames are taken, and from which file.
-Result<media::PanoramaCheckpoint> plan_frame_size(const Run& run, const SourceCheckpoint& taken) {
+Result<media::FrameSizePlan> plan_frame_size(const Run& run, const PreparedCapture& taken) {
   const Path& video = taken.originals.front();
   if (taken.projection == VideoProjection::kEquirectangular)
     return media::plan_panorama_video(video, media::display_size(*taken.video).width,
@@ -61,13 +61,13 @@ Result<media::PanoramaCheckpoint> plan_frame_size(const Run& run, const SourceCh
   const auto gpu = engines::choose_training_gpu(run.state.resolved_hardware);
   const auto size = media::working_size(*taken.video, run.state.preset, gpu.total_memory_mb);
   std::string digest = TRY(run.digests.of(video, run.cancel()));
-  return media::PanoramaCheckpoint{
+  return media::FrameSizePlan{
       .source_sha256 = std::move(digest), .sfm_width = size.width, .sfm_height = size.height};
 }
 
 // Gives the capture its pictures among those of the others.
 Result<> share_pictures(const Run& run, const media::WorkingImages& images, size_t index,
-                        SourceCheckpoint& taken) {
+                        PreparedCapture& taken) {
   const std::string prefix = picture_prefix(run.inputs(), index);
   media::WorkingImages shared = prepared_images(run.paths);
   shared.prefix = prefix;
@@ -77,9 +77,9 @@ Result<> share_pictures(const Run& run, const media::WorkingImages& images, size
 
 // For the statistics, which can't tell the plans of several captures as one. It is kept at once, so
 // that a run that fails while it takes the frames tells it, too.
-void record_frame_plan(Run& run, const SourceCheckpoint& taken,
+void record_frame_plan(Run& run, const PreparedCapture& taken,
                        const media::PlannerFramePlanMetrics& plan) {
-  if (std::get<MaterialInputs>(run.inputs().request.value).items.size() != 1) return;
+  if (std::get<CaptureInputs>(run.inputs().request.value).items.size() != 1) return;
   auto& telemetry = run.inputs().telemetry;
   if (!telemetry) telemetry.emplace();
   telemetry->source_id = taken.id;
@@ -92,19 +92,19 @@ void record_frame_plan(Run& run, const SourceCheckpoint& taken,
 
 // One model has one way of telling colours: that of the frames which it has already. The capture's
 // own earlier frames are replaced.
-bool has_true_colours(const InputCheckpoint& inputs, const SourceCheckpoint& taken) {
-  const auto is_true = [&](const SourceCheckpoint& source) {
-    const bool has_frames = source.video || source.id == kSourceProjectId;
+bool has_true_colours(const InputCheckpoint& inputs, const PreparedCapture& taken) {
+  const auto is_true = [&](const PreparedCapture& source) {
+    const bool has_frames = source.video || source.id == kBaseProjectId;
     return source.true_colours || !has_frames || source.id == taken.id;
   };
   return std::ranges::all_of(inputs.sources, is_true) &&
          std::ranges::all_of(inputs.recovery_sources, is_true);
 }
 
-Result<> take_frames(Run& run, const MaterialInput& capture, size_t index,
-                     const media::WorkingImages& images, SourceCheckpoint& taken) {
+Result<> take_frames(Run& run, const CaptureInput& capture, size_t index,
+                     const media::WorkingImages& images, PreparedCapture& taken) {
   const Path& video = taken.originals.front();
-  const media::PanoramaCheckpoint size = TRY(plan_frame_size(run, taken));
+  const media::FrameSizePlan size = TRY(plan_frame_size(run, taken));
   taken.true_colours = has_true_colours(run.inputs(), taken);
   const auto frames = TRY(media::prepare_video_frames(
       run.engines,
@@ -134,7 +134,7 @@ Result<> take_frames(Run& run, const MaterialInput& capture, size_t index,
   return {};
 }
 
-Result<> take_photos(Run& run, size_t index, media::WorkingImages images, SourceCheckpoint& taken) {
+Result<> take_photos(Run& run, size_t index, media::WorkingImages images, PreparedCapture& taken) {
   auto usable = TRY(media::leave_out_broken_copies(taken.originals, run.cancel()));
   if (!usable.left_out.empty())
     run.context.report({.message = media::broken_copies_warning(usable.left_out), .warning = true});
@@ -163,14 +163,14 @@ Result<> take_photos(Run& run, size_t index, media::WorkingImages images, Source
   return share_pictures(run, images, index, taken);
 }
 
-Result<SourceCheckpoint> prepare_capture(Run& run, const MaterialInput& capture, size_t index) {
-  MaterialAnalysis analysis = TRY(analyze_material(run.engines, capture, run.state.preset,
-                                                   run.state.generation_policy, run.context));
+Result<PreparedCapture> prepare_capture(Run& run, const CaptureInput& capture, size_t index) {
+  CaptureAnalysis analysis = TRY(analyze_capture(run.engines, capture, run.state.preset,
+                                                 run.state.generation_policy, run.context));
   TRY(check_capture_unchanged(run, capture));
-  SourceCheckpoint taken{.id = capture.id, .identity = *capture.identity};
+  PreparedCapture taken{.id = capture.id, .identity = *capture.identity};
   taken.projection = TRY(
       media::resolve_input_projection_choice(capture.projection, analysis.projection_detection));
-  taken.originals = TRY(list_input_sources(capture.source));
+  taken.originals = TRY(list_capture_files(capture.source));
   if (const auto* folder = std::get_if<ImageFolder>(&capture.source.value))
     taken.other_formats = media::pictures_of_other_formats(folder->path);
   taken.video = analysis.video;
@@ -186,8 +186,8 @@ Result<SourceCheckpoint> prepare_capture(Run& run, const MaterialInput& capture,
 
 // A video's frames that an earlier run had prepared are taken again as they were, where that run
 // has left enough to know them and the video still gives them.
-Result<SourceCheckpoint> restore_or_prepare(Run& run, const MaterialInput& capture, size_t index) {
-  for (const SourceCheckpoint& saved : run.inputs().recovery_sources) {
+Result<PreparedCapture> restore_or_prepare(Run& run, const CaptureInput& capture, size_t index) {
+  for (const PreparedCapture& saved : run.inputs().recovery_sources) {
     if (!validate_saved_video_plan(capture, saved)) continue;
     auto restored = recover_prepared_inputs(run, capture, saved);
     if (restored || restored.error().kind() != Error::Kind::kProcessFailed) return restored;
@@ -206,9 +206,9 @@ void place_among_captures(process::StepProgress& step, size_t index, size_t coun
 }
 
 // What was made from the capture's earlier pictures is of no use any more.
-void take_in(Run& run, SourceCheckpoint taken) {
-  std::vector<SourceCheckpoint>& sources = run.inputs().sources;
-  const auto earlier = std::ranges::find(sources, taken.id, &SourceCheckpoint::id);
+void take_in(Run& run, PreparedCapture taken) {
+  std::vector<PreparedCapture>& sources = run.inputs().sources;
+  const auto earlier = std::ranges::find(sources, taken.id, &PreparedCapture::id);
   if (earlier == sources.end()) {
     sources.push_back(std::move(taken));
   } else {
@@ -220,16 +220,16 @@ void take_in(Run& run, SourceCheckpoint taken) {
   run.state.frames = media::FrameState{.estimated_frames = pictures, .extracted_frames = pictures};
 }
 
-bool is_taken_in(const Run& run, const MaterialInput& capture) {
+bool is_taken_in(const Run& run, const CaptureInput& capture) {
   return is_taken_in(run.paths, run.inputs(), capture);
 }
 
 // Nothing is computed for a run that COLMAP couldn't finish.
-Result<> check_panorama_support(Run& run, const std::vector<MaterialInput>& captures) {
-  for (const MaterialInput& capture : captures) {
+Result<> check_panorama_support(Run& run, const std::vector<CaptureInput>& captures) {
+  for (const CaptureInput& capture : captures) {
     if (is_taken_in(run, capture)) continue;
-    const auto analysis = TRY(analyze_material(run.engines, capture, run.state.preset,
-                                               run.state.generation_policy, run.context));
+    const auto analysis = TRY(analyze_capture(run.engines, capture, run.state.preset,
+                                              run.state.generation_policy, run.context));
     if (TRY(media::resolve_input_projection_choice(capture.projection,
                                                    analysis.projection_detection)) ==
         VideoProjection::kEquirectangular)
@@ -241,12 +241,12 @@ Result<> check_panorama_support(Run& run, const std::vector<MaterialInput>& capt
 }  // namespace
 
 Result<> prepare_captures(Run& run) {
-  const auto* captures = std::get_if<MaterialInputs>(&run.inputs().request.value);
+  const auto* captures = std::get_if<CaptureInputs>(&run.inputs().request.value);
   if (!captures) return {};
   TRY(check_panorama_support(run, captures->items));
   const size_t count = captures->items.size();
   for (size_t i = 0; i < count; ++i) {
-    const MaterialInput& capture = captures->items[i];
+    const CaptureInput& capture = captures->items[i];
     if (is_taken_in(run, capture)) continue;
     TRY(run.cancel().check());
     const process::AdjustedProgress progress(

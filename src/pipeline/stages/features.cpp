@@ -20,7 +20,7 @@ namespace torvane::pipeline {
 namespace {
 
 // Of captures that are added to a finished project.
-void assign_camera(const Run& run, SourceCheckpoint& source, const SourceCameras& cameras) {
+void assign_camera(const Run& run, PreparedCapture& source, const SourceCameras& cameras) {
   if (cameras.groups.empty()) return;
   source.camera_assignment = CameraAssignment{.reused_camera_id = cameras.reused_camera};
   run.report(PipelineStage::kExtractingFeatures, cameras.reused_camera ? "补拍相机设置：沿用原设置"
@@ -31,11 +31,11 @@ void assign_camera(const Run& run, SourceCheckpoint& source, const SourceCameras
 
 Result<std::vector<CameraGroup>> group_by_camera(Run& run) {
   std::vector<CameraGroup> groups;
-  std::vector<SourceCheckpoint>& sources = run.inputs().sources;
+  std::vector<PreparedCapture>& sources = run.inputs().sources;
   for (size_t i = 0; i < sources.size(); ++i) {
     SourceCameras cameras =
         TRY(find_source_cameras(run.inputs(), sources[i], run.paths, run.cancel()));
-    if (find_source_project(sources)) assign_camera(run, sources[i], cameras);
+    if (find_base_project(sources)) assign_camera(run, sources[i], cameras);
     for (size_t k = 0; k < cameras.groups.size(); ++k)
       groups.push_back({i, k, std::move(cameras.groups[k]), cameras.reused_camera});
   }
@@ -46,7 +46,7 @@ Result<std::vector<CameraGroup>> group_by_camera(Run& run) {
 
 Result<> record_cameras(Run& run) {
   const auto cameras = TRY(reconstruction::read_image_cameras(run.database()));
-  for (SourceCheckpoint& source : run.inputs().sources) {
+  for (PreparedCapture& source : run.inputs().sources) {
     std::set<uint32_t> ids;
     for (const std::string& name : source.names)
       if (const auto camera = cameras.find(name); camera != cameras.end())
@@ -57,7 +57,7 @@ Result<> record_cameras(Run& run) {
 }
 
 Result<> extract_group_features(Run& run, const CameraGroup& group) {
-  const SourceCheckpoint& source = run.inputs().sources[group.source];
+  const PreparedCapture& source = run.inputs().sources[group.source];
   const bool use_masks =
       TRY(check_feature_inputs({.images = run.paths.colmap_frames_dir,
                                 .masks = run.paths.masks_dir,

@@ -20,7 +20,7 @@ using FocalRecords = std::vector<FocalRecord>;
 Result<FocalRecords> read_focal_lengths(const Run& run) {
   const media::WorkingImages images = prepared_images(run.paths);
   FocalRecords records;
-  for (const SourceCheckpoint& source : run.inputs().sources) {
+  for (const PreparedCapture& source : run.inputs().sources) {
     TRY(run.cancel().check());
     if (source.video || source.projection == VideoProjection::kEquirectangular) continue;
     const auto cameras = TRY(find_source_cameras(run.inputs(), source, run.paths, run.cancel()));

@@ -21,9 +21,9 @@ class FocalLengths : public engines::ScriptedEngines {
       platform::create_folders(*path).value();
     photo("a.png", 4);
     photo("b.png", 4);
-    SourceCheckpoint photos{.id = "photos"};
+    PreparedCapture photos{.id = "photos"};
     photos.names = {"a.png", "b.png"};
-    SourceCheckpoint video{.id = "video"};
+    PreparedCapture video{.id = "video"};
     video.names = {"c.png"};
     video.video.emplace();
     state.inputs.emplace();
@@ -125,26 +125,25 @@ TEST_F(FocalLengths, OtherBuildsOfColmapNeedNoHelp) {
 }
 
 TEST_F(FocalLengths, SourcesAreGroupedByWhatTheyAre) {
-  const auto groups = [&](const SourceCheckpoint& source) {
+  const auto groups = [&](const PreparedCapture& source) {
     const auto cameras = find_source_cameras(*state.inputs, source, paths, {});
     EXPECT_TRUE(cameras) << cameras.error().text();
     return cameras->groups.size();
   };
-  SourceCheckpoint photos = state.inputs->sources[1];
+  PreparedCapture photos = state.inputs->sources[1];
   EXPECT_EQ(groups(photos), 1u);
   state.inputs->camera_grouping_policy_version.reset();
   EXPECT_EQ(groups(photos), 2u);
   photos.projection = VideoProjection::kEquirectangular;
   EXPECT_EQ(groups(photos), 1u);
-  photos.id = kSourceProjectId;
+  photos.id = kBaseProjectId;
   EXPECT_EQ(groups(photos), 0u);
   // The user says that they are of the finished project's camera, which then has to be there.
   photos = state.inputs->sources[1];
   state.inputs->request.value =
-      MaterialInputs{{{.id = "photos", .camera_relation = CameraRelation::kSame}}};
+      CaptureInputs{{{.id = "photos", .camera_relation = CameraRelation::kSame}}};
   EXPECT_EQ(groups(photos), 2u) << "no project is added to";
-  state.inputs->sources.insert(state.inputs->sources.begin(),
-                               {.id = std::string(kSourceProjectId)});
+  state.inputs->sources.insert(state.inputs->sources.begin(), {.id = std::string(kBaseProjectId)});
   EXPECT_FALSE(find_source_cameras(*state.inputs, photos, paths, {}));
 }
 

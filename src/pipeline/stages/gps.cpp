@@ -2,9 +2,9 @@
 #include <set>
 
 #include "base/text.h"
-#include "pipeline/gps/gps_geometry.h"
 #include "pipeline/gps/gps_reconstruction.h"
 #include "pipeline/gps/gps_records.h"
+#include "pipeline/gps/true_scale.h"
 #include "pipeline/run/checkpoint.h"
 #include "pipeline/run/sparse_model.h"
 #include "pipeline/stages/reconstruction.h"
@@ -29,7 +29,7 @@ void warn(const Run& run, std::string message) {
 
 // An addition to a model in true scale keeps that, whatever becomes of its own positions.
 void warn_of_scale(const Run& run) {
-  if (!run.state.gps->reference_valid) warn(run, kWithoutGps);
+  if (!run.state.gps->has_true_scale) warn(run, kWithoutGps);
 }
 
 void tell_without_gps(const Run& run, std::string_view reason) {
@@ -49,7 +49,7 @@ std::vector<std::string> detected_sources(const InputCheckpoint& inputs,
   std::set<std::string_view> placed;
   for (const GpsRecord& record : records) placed.insert(record.name);
   std::vector<std::string> ids;
-  for (const SourceCheckpoint& source : inputs.sources)
+  for (const PreparedCapture& source : inputs.sources)
     if (std::ranges::any_of(source.names, [&](const auto& name) { return placed.contains(name); }))
       ids.push_back(source.id);
   return ids;
@@ -75,9 +75,9 @@ Result<> place_model(Run& run, GpsManifest manifest, bool keeps_origin) {
   GpsCheckpoint& gps = *run.state.gps;
   GpsRequest request{.mapper = TRY(mapper_command(run))};
   // A model that has its place stays there, whatever the new photos say.
-  gps.reference_valid = keeps_origin && request.mapper.input_model;
+  gps.has_true_scale = keeps_origin && request.mapper.input_model;
   const bool metric =
-      !gps.reference_valid && has_metric_gps_reference(manifest.records, *manifest.origin);
+      !gps.has_true_scale && has_metric_gps_reference(manifest.records, *manifest.origin);
   if (!metric && !has_sufficient_gps_geometry(manifest.records, *manifest.origin)) {
     revert_to_non_gps_reconstruction(run, "insufficient GPS geometry or positioning accuracy");
     return {};
@@ -92,7 +92,7 @@ Result<> place_model(Run& run, GpsManifest manifest, bool keeps_origin) {
   gps.output_identity = TRY(reconstruction::hash_sparse_model_files(made->model, run.cancel()));
   gps.transform = made->transform;
   gps.status = made->transform ? "complete" : "matching";
-  gps.reference_valid |= made->transform.has_value();
+  gps.has_true_scale |= made->transform.has_value();
   tell(run, metric
                 ? "[GPS] Validated local metric georeference; north and scale are estimates, not "
                   "survey guarantees"

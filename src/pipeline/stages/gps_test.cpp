@@ -50,7 +50,7 @@ class Gps : public reconstruction::ScriptedColmap {
   static std::string name(size_t i) { return fmt::format("{}.jpg", i); }
 
   void take_photos(const std::vector<Point>& places) {
-    SourceCheckpoint& source = state.inputs->sources[0];
+    PreparedCapture& source = state.inputs->sources[0];
     source.names.clear();
     source.originals.clear();
     for (size_t i = 0; i < places.size(); ++i) {
@@ -167,7 +167,7 @@ TEST_F(Gps, PlacesTheModelOnce) {
   EXPECT_EQ(state.gps->status, "complete");
   EXPECT_EQ(state.gps->transform->scale, 2);
   EXPECT_EQ(state.gps->transform->translation, (Point{-5, -7, -6}));
-  EXPECT_TRUE(state.gps->reference_valid);
+  EXPECT_TRUE(state.gps->has_true_scale);
   EXPECT_EQ(state.inputs->gps_assistance,
             (GpsAssistance{.detected_source_ids = {"photos"}, .status = "complete"}));
   EXPECT_EQ(used, "gps-v1/model");
@@ -245,7 +245,7 @@ TEST_F(Gps, StaysWithoutThePhotos) {
 
 // The pictures that are made of them know no position.
 TEST_F(Gps, PlacesPanoramasWithoutThePhotos) {
-  const MaterialInput capture{.id = "photos", .source = {ImageFolder{folder / "photos"}}};
+  const CaptureInput capture{.id = "photos", .source = {ImageFolder{folder / "photos"}}};
   state.inputs->captures = {*record_capture(capture, {}, context)};
   ASSERT_TRUE(platform::remove_tree(folder / "photos"));
   EXPECT_EQ(place(), "");
@@ -429,10 +429,10 @@ TEST_F(Gps, KeepsWhatAFinishedProjectKnew) {
   const auto positions = [&] {
     write(snapshot / "gps/manifest.json", json::pretty_text(manifest).value());
     write(snapshot / "source/context.json",
-          json::pretty_text(FrozenReshootSourceContext{.gps = gps}).value());
+          json::pretty_text(FrozenBaseContext{.gps = gps}).value());
     return gather_gps_records(run_for(context)).value();
   };
-  state.inputs->sources.push_back({.id = std::string(kSourceProjectId), .names = {"old.jpg"}});
+  state.inputs->sources.push_back({.id = std::string(kBaseProjectId), .names = {"old.jpg"}});
   GpsPositions found = positions();
   EXPECT_EQ(found.records.size(), kAround.size() + 1);
   EXPECT_EQ(found.records[0].source, "gone");
@@ -445,7 +445,7 @@ TEST_F(Gps, KeepsWhatAFinishedProjectKnew) {
   take_photos(std::vector<Point>(6));
   EXPECT_EQ(place(), "");
   EXPECT_EQ(state.gps->status, "fallback");
-  EXPECT_TRUE(state.gps->reference_valid);
+  EXPECT_TRUE(state.gps->has_true_scale);
   EXPECT_THAT(warnings, testing::Not(Contains(kWithoutGps))) << "it keeps its true scale";
 
   // Nor when they do: they err by metres, too.
@@ -454,7 +454,7 @@ TEST_F(Gps, KeepsWhatAFinishedProjectKnew) {
   EXPECT_EQ(place(), "");
   EXPECT_THAT(commands(), ElementsAre("spatial_matcher", "mapper"));
   EXPECT_EQ(state.gps->status, "matching");
-  EXPECT_TRUE(state.gps->reference_valid);
+  EXPECT_TRUE(state.gps->has_true_scale);
 
   gps.status = "matching";
   EXPECT_FALSE(positions().origin);

@@ -14,16 +14,16 @@ using reconstruction::ColmapInput;
 using reconstruction::ValidatedColmapInput;
 
 // What the training needs to know of the model's 360° pictures, to cut them into flat ones.
-Result<std::vector<media::PanoramaFrameRecord>> describe_panoramas(
+Result<std::vector<media::FrameOrigin>> describe_panoramas(
     const Run& run, const reconstruction::ColmapSparseModel& model,
-    const SourceCheckpoint& pictures) {
+    const PreparedCapture& pictures) {
   std::set<std::string_view> panoramas;
   for (const reconstruction::ColmapImage& image : model.images) {
     const auto& camera = *std::ranges::find(model.cameras, image.camera_id,
                                             &reconstruction::ColmapCameraRecord::camera_id);
     if (camera.is_equirectangular()) panoramas.insert(image.name);
   }
-  std::vector<media::PanoramaFrameRecord> records;
+  std::vector<media::FrameOrigin> records;
   for (size_t i = 0; i < pictures.names.size(); ++i) {
     const std::string& name = pictures.names[i];
     if (!panoramas.contains(name)) continue;
@@ -38,10 +38,10 @@ Result<std::vector<media::PanoramaFrameRecord>> describe_panoramas(
 }
 
 // The model's pictures as the only capture of the run.
-Result<SourceCheckpoint> place_pictures(const Run& run, const ColmapInput& input,
-                                        const ValidatedColmapInput& found) {
+Result<PreparedCapture> place_pictures(const Run& run, const ColmapInput& input,
+                                       const ValidatedColmapInput& found) {
   const uint64_t count = found.image_names.size();
-  SourceCheckpoint source{
+  PreparedCapture source{
       .id = "colmap",
       .identity = found.identity,
       .projection = found.uses_equirectangular ? VideoProjection::kEquirectangular

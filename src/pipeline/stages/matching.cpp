@@ -32,7 +32,7 @@ class SourceMatching {
         expanded_(run.inputs().expanded_matching),
         matching_{.database = run.database(), .gpu = run.colmap_gpu()} {}
 
-  Result<> match_only(const SourceCheckpoint& source) {
+  Result<> match_single_capture(const PreparedCapture& source) {
     const auto how = order_of(source);
     if (how.sequential)
       return reconstruction::run_colmap_sequential_matcher(matching_, how.loop_detection,
@@ -43,7 +43,7 @@ class SourceMatching {
 
   // All that there is, whatever has been matched before. False where that would take too long and
   // the engine can't tell which pictures look alike.
-  Result<bool> match_everything(const std::vector<SourceCheckpoint>& sources) {
+  Result<bool> match_afresh(const std::vector<PreparedCapture>& sources) {
     const Names names = picture_names(sources);
     if (names.size() <= kMostExhaustive) {
       TRY(reconstruction::run_colmap_exhaustive_matcher(matching_, run_.colmap_step(),
@@ -61,18 +61,18 @@ class SourceMatching {
   }
 
   // Each source in itself, and with all before it.
-  Result<> match_all(const std::vector<SourceCheckpoint>& sources) {
+  Result<> match_captures(const std::vector<PreparedCapture>& sources) {
     const Path file = run_.paths.colmap_dir / "input-pairs.txt";
     PairList pairs = TRY(PairList::create(file));
     Names before, in_loops;
     const process::AdjustedProgress progress(run_.context, [this](process::StepProgress& step) {
       process::place_in_whole(step, part_.start, part_.end);
     });
-    for (const SourceCheckpoint& source : sources) {
+    for (const PreparedCapture& source : sources) {
       TRY(add_pairs_between(before, source.names, pairs));
       const auto how = order_of(source);
       // The finished project that others are added to has been matched.
-      if (source.id != kSourceProjectId) TRY(add_pairs_within(source.names, how.sequential, pairs));
+      if (source.id != kBaseProjectId) TRY(add_pairs_within(source.names, how.sequential, pairs));
       if (how.loop_detection) std::ranges::copy(source.names, std::back_inserter(in_loops));
       std::ranges::copy(source.names, std::back_inserter(before));
     }
@@ -90,8 +90,8 @@ class SourceMatching {
   }
 
  private:
-  presets::ImageMatching order_of(const SourceCheckpoint& source) const {
-    const MaterialInput* material = find_material(run_.inputs().request, source.id);
+  presets::ImageMatching order_of(const PreparedCapture& source) const {
+    const CaptureInput* material = find_material(run_.inputs().request, source.id);
     return presets::choose_image_matching(
         run_.state.preset, run_.state.planner_enabled,
         source.video ? ProjectInputType::kVideo : ProjectInputType::kImages, source.names.size(),
@@ -176,12 +176,13 @@ bool builds_project_anew(const Run& run) {
 Result<> match_pictures(Run& run) {
   run.report(PipelineStage::kMatching,
              run.state.reshoot ? "正在补充新旧画面之间的联系" : "正在匹配图像", 0);
-  const std::vector<SourceCheckpoint>& sources = run.inputs().sources;
+  const std::vector<PreparedCapture>& sources = run.inputs().sources;
   SourceMatching matching(run);
-  const bool is_single = sources.size() == 1 && sources[0].id != kSourceProjectId;
+  const bool is_single = sources.size() == 1 && sources[0].id != kBaseProjectId;
   const bool is_done = !run.inputs().expanded_matching && builds_project_anew(run) &&
-                       TRY(matching.match_everything(sources));
-  if (!is_done) TRY(is_single ? matching.match_only(sources[0]) : matching.match_all(sources));
+                       TRY(matching.match_afresh(sources));
+  if (!is_done)
+    TRY(is_single ? matching.match_single_capture(sources[0]) : matching.match_captures(sources));
   return reconstruction::check_verified_matches(run.database(), run.engine_step("colmap.log"));
 }
 

@@ -31,7 +31,7 @@ std::optional<Path> frozen_model(const Run& run) {
 
 Result<> find_out_transparency(Run& run) {
   if (run.state.actual_transparency) return {};
-  for (const SourceCheckpoint& source : run.inputs().sources) {
+  for (const PreparedCapture& source : run.inputs().sources) {
     if (!source.frames || !source.frames->has_alpha) continue;
     for (const std::string& name : source.names) {
       TRY(run.cancel().check());
@@ -67,7 +67,7 @@ Result<> run_mapper(Run& run) {
 Result<bool> keeps_frozen_frame(const Run& run, const Path& model) {
   const auto base = frozen_model(run);
   if (!base) return true;
-  const SourceCheckpoint* project = find_source_project(run.inputs().sources);
+  const PreparedCapture* project = find_base_project(run.inputs().sources);
   if (!project) return true;
   return stands_in_same_frame(*base, model, project->names);
 }
@@ -95,7 +95,7 @@ Result<reconstruction::MapperCommand> mapper_command(Run& run) {
   TRY(media::write_working_file(list, names));
   command.keep_two_view_tracks = TRY(keep_two_view_tracks(run));
   command.panorama = std::ranges::count(run.inputs().sources, VideoProjection::kEquirectangular,
-                                        &SourceCheckpoint::projection) > 0;
+                                        &PreparedCapture::projection) > 0;
   if (const auto base = frozen_model(run)) {
     std::vector<std::string> cameras;
     for (const auto& camera : TRY(reconstruction::read_colmap_cameras(*base)))

@@ -6,19 +6,19 @@ namespace torvane::pipeline {
 namespace {
 
 // Of the finished project that the run adds to: without one the answer means nothing.
-bool is_said_to_share_the_camera(const InputCheckpoint& inputs, const SourceCheckpoint& source) {
-  if (!find_source_project(inputs.sources)) return false;
-  const MaterialInput* material = find_material(inputs.request, source.id);
+bool is_said_to_share_the_camera(const InputCheckpoint& inputs, const PreparedCapture& source) {
+  if (!find_base_project(inputs.sources)) return false;
+  const CaptureInput* material = find_material(inputs.request, source.id);
   return material && material->camera_relation == CameraRelation::kSame;
 }
 
 }  // namespace
 
 Result<SourceCameras> find_source_cameras(const InputCheckpoint& inputs,
-                                          const SourceCheckpoint& source,
+                                          const PreparedCapture& source,
                                           const project::ProjectPaths& paths,
                                           const CancelToken& cancel) {
-  if (source.id == kSourceProjectId) return SourceCameras();
+  if (source.id == kBaseProjectId) return SourceCameras();
   const Path& pictures = paths.colmap_frames_dir;
   const bool is_panorama = source.projection == VideoProjection::kEquirectangular;
   const bool is_turned = source.video && source.video->rotation % 360 != 0;

@@ -18,7 +18,7 @@ struct SourceCameras {
 // Of a source whose pictures are prepared. The finished project that others are added to has no
 // groups: its cameras are known.
 Result<SourceCameras> find_source_cameras(const InputCheckpoint& inputs,
-                                          const SourceCheckpoint& source,
+                                          const PreparedCapture& source,
                                           const project::ProjectPaths& paths,
                                           const CancelToken& cancel);
 

@@ -1,8 +1,8 @@
 #include "pipeline/stages/source_snapshot.h"
 
 #include "media/working_images.h"
+#include "pipeline/reshoot/base_project/base_project.h"
 #include "pipeline/reshoot/snapshot/snapshot_creation.h"
-#include "pipeline/reshoot/source/source_project.h"
 #include "pipeline/state/gps_manifest.h"
 #include "platform/files.h"
 #include "project/document.h"
@@ -35,7 +35,7 @@ SnapshotProgress count_files(Run& run, const char* message) {
   };
 }
 
-Result<std::vector<SnapshotSourceFile>> list_pictures(const ValidatedReshootSource& source,
+Result<std::vector<SnapshotSourceFile>> list_pictures(const ValidatedBaseProject& source,
                                                       const std::vector<std::string>& names) {
   std::vector<SnapshotSourceFile> files;
   for (const std::string& name : names) {
@@ -50,7 +50,7 @@ Result<std::vector<SnapshotSourceFile>> list_pictures(const ValidatedReshootSour
 }
 
 // The splats that a training can go on from; a damaged model is only left out.
-Result<std::optional<Path>> find_initialization(Run& run, const ValidatedReshootSource& source) {
+Result<std::optional<Path>> find_initialization(Run& run, const ValidatedBaseProject& source) {
   if (recipe_of(run).actual.training != TrainingMode::kWarm) return std::nullopt;
   const Path model = project::project_final_ply_path(source.paths.root, source.metadata);
   const auto identity = reconstruction::compute_gaussian_identity(model, run.cancel());
@@ -60,7 +60,7 @@ Result<std::optional<Path>> find_initialization(Run& run, const ValidatedReshoot
 
 // Of the space that the project's models stand in. One that has only grown stands where the project
 // stood that it grew from.
-const std::string& coordinate_frame_id(const ValidatedReshootSource& source,
+const std::string& coordinate_frame_id(const ValidatedBaseProject& source,
                                        const std::string& source_identity) {
   const auto& plan = source.state.inputs->execution_plan;
   const auto* grown =
@@ -69,18 +69,18 @@ const std::string& coordinate_frame_id(const ValidatedReshootSource& source,
 }
 
 // Copies what this run needs of the project, which the user may change or delete from then on.
-Result<> freeze_source_project(Run& run, const Path& target) {
-  const Uuid& project = run.project.reshoot->source_project_id;
-  const auto source = TRY(validate_reshoot_source_snapshot(project, run.cancel()));
+Result<> freeze_base_project(Run& run, const Path& target) {
+  const Uuid& project = run.project.reshoot->base_project_id;
+  const auto source = TRY(validate_base_project(project, run.cancel()));
   const auto still_unchanged = [&]() -> Result<> {
-    if (TRY(compute_reshoot_source_identity(source)) != recipe_of(run).options.source_identity)
-      return source_project_changed_error();
+    if (TRY(compute_base_project_identity(source)) != recipe_of(run).options.source_identity)
+      return base_project_changed_error();
     return {};
   };
   TRY(still_unchanged());
   const auto context =
-      TRY(describe_source_project(source.paths, source.metadata, source.state,
-                                  recipe_of(run).options.source_identity, run.cancel()));
+      TRY(describe_base_project(source.paths, source.metadata, source.state,
+                                recipe_of(run).options.source_identity, run.cancel()));
   if (context.names.empty()) return fail("Reshoot source contains no prepared images");
 
   const Path context_file = run.paths.work_dir / fmt::format("{}context.json", kUnfinished);
@@ -92,7 +92,7 @@ Result<> freeze_source_project(Run& run, const Path& target) {
   request.initialization = TRY(find_initialization(run, source));
   request.files = TRY(list_pictures(source, context.names));
   request.coordinate_frame_id = coordinate_frame_id(source, context.source_identity);
-  request.source_project_id = project;
+  request.base_project_id = project;
   request.still_unchanged = still_unchanged;
   request.files.push_back({context_file, std::string(kSnapshotContext), SnapshotAssetRole::kOther});
   if (const Path gps = gps_manifest_path(source.paths.work_dir); platform::is_file(gps))
@@ -103,26 +103,26 @@ Result<> freeze_source_project(Run& run, const Path& target) {
 
 }  // namespace
 
-Result<FrozenSource> check_reusable_results(Run& run) {
-  run.context.report({.source = std::string(kSourceProjectId)});
+Result<FrozenBaseProject> take_snapshot(Run& run) {
+  run.context.report({.source = std::string(kBaseProjectId)});
   run.report(PipelineStage::kExtractingFrames, kChecking, 0);
   if (!run.project.reshoot) return fail("Missing reshoot provenance");
   if (!run.state.reshoot->recipe) return fail("Missing reshoot recipe");
 
-  FrozenSource source{.folder = run.paths.work_dir / kReshootSnapshotFolder};
+  FrozenBaseProject source{.folder = run.paths.work_dir / kReshootSnapshotFolder};
   remove_unfinished_snapshots(run.paths.work_dir);
   if (!platform::path_exists(source.folder)) {
     const project::ReshootProvenance& reshoot = *run.project.reshoot;
-    TRY(check_source_project_exists(reshoot.source_project_id, reshoot.source_project_path));
-    const auto frozen = freeze_source_project(run, source.folder);
+    TRY(check_base_project_exists(reshoot.base_project_id, reshoot.base_project_path));
+    const auto frozen = freeze_base_project(run, source.folder);
     // Somebody is deleting the project.
     if (!frozen && frozen.error().is_not_found())
-      return source_project_gone_error(reshoot.source_project_path);
+      return base_project_gone_error(reshoot.base_project_path);
     TRY(frozen);
   }
   source.snapshot = TRY(verify_own_snapshot(source.folder, run.state.reshoot->snapshot_v3_identity,
                                             run.cancel(), count_files(run, kChecking)));
-  if (source.snapshot.source_project_id != run.project.reshoot->source_project_id)
+  if (source.snapshot.base_project_id != run.project.reshoot->base_project_id)
     return snapshot_changed_error();
 
   source.context = TRY(read_source_context(source.folder));

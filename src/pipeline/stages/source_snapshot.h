@@ -6,14 +6,14 @@
 
 namespace torvane::pipeline {
 
-struct FrozenSource {
+struct FrozenBaseProject {
   Path folder;
   ReshootSnapshotV3 snapshot;
-  FrozenReshootSourceContext context;
+  FrozenBaseContext context;
 };
 
 // The snapshot of the run's source project: made by its first run, proved by every one. Fails with
 // "INPUT_CHANGED" when the project is not the one any more that the user has agreed to.
-Result<FrozenSource> check_reusable_results(Run& run);
+Result<FrozenBaseProject> take_snapshot(Run& run);
 
 }  // namespace torvane::pipeline

@@ -8,7 +8,7 @@ namespace torvane::pipeline {
 
 // Of a run that adds captures to a finished project: that project's pictures, sparse model and
 // database, which stay what they are. Other runs have nothing to do here.
-Result<> take_source_project(Run& run);
+Result<> take_base_project(Run& run);
 
 // Of a project whose sparse model COLMAP has made elsewhere, as earlier versions took them: its
 // pictures and the model, as they are. Other runs have nothing to do here.

@@ -2,7 +2,7 @@
 #include "pipeline/artifacts/manifest_capture.h"
 #include "pipeline/artifacts/training_dataset.h"
 #include "pipeline/stages/scripted_captures.h"
-#include "pipeline/state/source_messages.h"
+#include "pipeline/state/capture_messages.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -276,7 +276,7 @@ TEST_F(Stages, ABrokenCopyAmongManyPhotosIsLeftOutWithAWarning) {
   const auto paths = projects.make({folder / "garden"});
   generate(paths);
   EXPECT_THAT(warning, testing::EndsWith((folder / "garden/1.jpg").native()));
-  const SourceCheckpoint source = state(paths).inputs->sources.at(0);
+  const PreparedCapture source = state(paths).inputs->sources.at(0);
   EXPECT_EQ(source.names.size(), 30u);
   EXPECT_EQ(source.originals.at(1), folder / "garden/2.jpg");
 }
@@ -349,7 +349,7 @@ TEST_F(Stages, AddedCapturesMustJoinTheProject) {
     PipelineStateFile before = state(paths);
     before.inputs->execution_plan =
         ExecutionPlan{.success = c.success, .fallback = {.allow_algorithm_fallback = c.fallback}};
-    before.inputs->sources = {{.id = std::string(kSourceProjectId), .names = garden}};
+    before.inputs->sources = {{.id = std::string(kBaseProjectId), .names = garden}};
     for (const std::string& name : garden)
       for (const Path& frames : {paths.frames_dir, paths.colmap_frames_dir})
         write_file(frames / name, media::fixtures::jpeg({40, 30}));

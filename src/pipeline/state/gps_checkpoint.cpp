@@ -11,7 +11,7 @@ JSON_RECORD(GpsCheckpoint, required("version", &GpsCheckpoint::version),
             nullable("outputIdentity", &GpsCheckpoint::output_identity).by_position(),
             nullable("inputIdentity", &GpsCheckpoint::input_identity),
             nullable("manifestIdentity", &GpsCheckpoint::manifest_identity),
-            defaulted("referenceValid", &GpsCheckpoint::reference_valid),
+            defaulted("referenceValid", &GpsCheckpoint::has_true_scale),
             sparse("databaseRecoveryVisualOnly", &GpsCheckpoint::database_recovery_visual_only));
 
 JSON_RECORD(GpsAssistance, required("detectedSourceIds", &GpsAssistance::detected_source_ids),

@@ -20,7 +20,7 @@ struct GpsCheckpoint {
   std::optional<std::string> output_identity;           // of the sparse model that was made
   std::optional<std::string> input_identity;
   std::optional<std::string> manifest_identity;
-  bool reference_valid = false;
+  bool has_true_scale = false;
   bool database_recovery_visual_only = false;  // the working database was recovered in "fallback"
 
   bool operator==(const GpsCheckpoint&) const = default;

@@ -11,7 +11,7 @@
 #include "pipeline/state/collection_telemetry.h"
 #include "pipeline/state/execution_plan.h"
 #include "pipeline/state/gps_checkpoint.h"
-#include "pipeline/state/source_checkpoint.h"
+#include "pipeline/state/prepared_capture.h"
 
 namespace torvane::pipeline {
 
@@ -22,8 +22,8 @@ struct InputCheckpoint {
   GenerationInputs request;
   std::vector<CaptureRecord> captures;  // as they were taken in; they outlive all work
   std::optional<ExecutionPlan> execution_plan;
-  std::vector<SourceCheckpoint> sources;
-  std::vector<SourceCheckpoint> recovery_sources;
+  std::vector<PreparedCapture> sources;
+  std::vector<PreparedCapture> recovery_sources;
   bool prepared = false;
   bool bridge_used = false;
   std::optional<CollectionTelemetry> telemetry;
@@ -31,7 +31,7 @@ struct InputCheckpoint {
   bool imported_reconstruction = false;
   bool reshoot_eligible = false;
   std::vector<std::string> unused;
-  std::vector<SourceAdoption> source_adoption;
+  std::vector<CaptureAdoption> source_adoption;
   std::optional<GpsAssistance> gps_assistance;
   std::optional<std::string> reference_image;
   std::optional<uint32_t> init_sh_degree;

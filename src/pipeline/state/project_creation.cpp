@@ -77,7 +77,7 @@ Result<Path> create_unique_folder(const Path& parent, const std::string& name) {
 
 }  // namespace
 
-std::string name_of_capture(const InputSource& source) {
+std::string name_of_capture(const CaptureFiles& source) {
   if (auto title = phone_title(source)) return *std::move(title);
   const Path place = place_of_capture(source);
   const bool is_video = std::holds_alternative<VideoFile>(source.value);
@@ -134,7 +134,7 @@ Result<CreatedProject> create_project_folder(const NewProject& project, Pipeline
 }
 
 Result<CreatedProject> create_project_from_source(
-    const InputSource& source, const std::optional<std::string>& identity, NewProject project,
+    const CaptureFiles& source, const std::optional<std::string>& identity, NewProject project,
     PipelineStateFile state, const CancelToken& cancel,
     const std::function<void(uint64_t, uint64_t)>& progress) {
   const auto* video = std::get_if<VideoFile>(&source.value);
@@ -144,7 +144,7 @@ Result<CreatedProject> create_project_from_source(
 
   if (!video) {
     const auto usable =
-        TRY(media::leave_out_broken_copies(TRY(list_input_sources(source)), cancel));
+        TRY(media::leave_out_broken_copies(TRY(list_capture_files(source)), cancel));
     state.image_sequence = TRY(media::inspect_image_sequence(
                                    usable.images, media::SequenceSizes::kAny, cancel, progress))
                                .info;

@@ -30,7 +30,7 @@ struct NewProject {
 
 // What a model of this capture is called: as its file or folder, or by the title that a phone gave
 // it. Photos that were picked by hand are known by the folder in which the first of them lies.
-std::string name_of_capture(const InputSource& source);
+std::string name_of_capture(const CaptureFiles& source);
 
 struct CreatedProject {
   project::ProjectPaths paths;
@@ -46,11 +46,11 @@ Result<std::optional<project::ProjectMetadata>> adopt_project_creation(
 // The state holds what the caller knows of the run; what follows from the project is filled in.
 Result<CreatedProject> create_project_folder(const NewProject& project, PipelineStateFile state);
 
-// The same for a video or images, after a look at them and, with an identity, the proof that they
-// are still those that the user has confirmed. Source path, input type and, where they are missing,
-// name and folder name come from the source, which is used where it lies.
+// Makes a project of a video or images, after a look at them and, with an identity, the proof that
+// they are still those that the user has confirmed. Source path, input type and, where they are
+// missing, name and folder name come from the source, which is used where it lies.
 Result<CreatedProject> create_project_from_source(
-    const InputSource& source, const std::optional<std::string>& identity, NewProject project,
+    const CaptureFiles& source, const std::optional<std::string>& identity, NewProject project,
     PipelineStateFile state, const CancelToken& cancel = {},
     const std::function<void(uint64_t done, uint64_t total)>& progress = {});
 

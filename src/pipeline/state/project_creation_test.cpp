@@ -153,7 +153,7 @@ TEST_F(ProjectCreation, CallsAPhonesCaptureByItsTitle) {
   project.name.clear();
   const auto names = [&] {
     std::vector<std::string> names;
-    for (const InputSource& source : std::initializer_list<InputSource>{
+    for (const CaptureFiles& source : std::initializer_list<CaptureFiles>{
              {ImageFolder{capture / "cutout"}}, {VideoFile{capture / "IMG_1.mp4"}}})
       names.push_back(create_project_from_source(source, {}, project, {})->metadata.name);
     return names;
@@ -183,7 +183,7 @@ TEST_F(ProjectCreation, UsesPhotosWhereTheyLie) {
     ASSERT_TRUE(platform::write_new_file(photos / name, media::fixtures::png({64, 48})));
   std::filesystem::create_directory_symlink(photos, link);
   project.intent.reset();
-  const std::pair<InputSource, std::optional<Path>> sources[] = {
+  const std::pair<CaptureFiles, std::optional<Path>> sources[] = {
       {{ImageFolder{photos}}, photos},
       {{ImageFolder{link}}, link},
       {{ImageFiles{{photos / "a.png", photos / "b.png"}}}, std::nullopt}};

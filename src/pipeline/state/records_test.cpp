@@ -80,7 +80,7 @@ TEST(StateRecords, GpsAndSources) {
       {R"({"transform": {"rotation": [[1, 0, 0], [0, 1, 0]]}})", "invalid length 2"},
       {R"({"version": 1, "imageName": "a"})", "missing field `status`"},
   });
-  check_record<SourceCheckpoint>({
+  check_record<PreparedCapture>({
       {R"({"id": "a", "identity": "b", "projection": "auto", "names": [], "originals": []})",
        R"({"id": "a", "identity": "b", "cameraIds": [], "cameraAssignment": null,
            "projection": "auto", "names": [], "originals": [], "video": null,
@@ -89,7 +89,7 @@ TEST(StateRecords, GpsAndSources) {
       {R"(["a", "b", null, [], null, "auto", [], [], null, null, [], null])", "invalid length 12"},
       {R"({"dimensions": [[1920, 1080, 3]]})", "invalid length"},
   });
-  check_record<SourceAdoption>({
+  check_record<CaptureAdoption>({
       {R"(["a", 1, 2, 3, true])",
        R"({"sourceId": "a", "plannedFrames": 1, "preparedFrames": 2, "registeredFrames": 3,
            "adopted": true})"},
@@ -128,12 +128,13 @@ TEST(StateRecords, Reshoots) {
 }
 
 TEST(SourceAdoptions, TellWhichSourcesAreInTheModel) {
-  const auto adoptions = build_source_adoption({{.id = std::string(kSourceProjectId)},
+  const auto adoptions = build_source_adoption({{.id = std::string(kBaseProjectId)},
                                                 {.id = "a", .names = {"1", "2"}, .adopted = 1},
                                                 {.id = "b", .names = {"3"}}});
   ASSERT_EQ(adoptions.size(), 2u);
-  EXPECT_EQ(adoptions[0], (SourceAdoption{"a", 2, 2, 1, true, std::nullopt}));
-  EXPECT_EQ(adoptions[1], (SourceAdoption{"b", 1, 1, 0, false, "not_connected_to_selected_model"}));
+  EXPECT_EQ(adoptions[0], (CaptureAdoption{"a", 2, 2, 1, true, std::nullopt}));
+  EXPECT_EQ(adoptions[1],
+            (CaptureAdoption{"b", 1, 1, 0, false, "not_connected_to_selected_model"}));
 }
 
 }  // namespace

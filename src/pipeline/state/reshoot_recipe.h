@@ -10,7 +10,7 @@
 #include "base/enumerations.h"
 #include "engines/brush/execution.h"
 #include "media/photos/panorama_records.h"
-#include "pipeline/state/source_checkpoint.h"
+#include "pipeline/state/prepared_capture.h"
 
 namespace torvane::pipeline {
 
@@ -62,7 +62,7 @@ struct ReshootRecipe {
   std::optional<std::string> init_sha256;
   std::optional<std::string> init_georeference;
   std::optional<std::string> stored_input_identity;
-  std::vector<media::PanoramaFrameRecord> panorama_frames;
+  std::vector<media::FrameOrigin> panorama_frames;
 
   bool operator==(const ReshootRecipe&) const = default;
   static const json::Type& json();

@@ -39,7 +39,7 @@ struct PipelineStateFile {
   ImageMatchingStrategy image_matching_strategy = ImageMatchingStrategy::kExhaustive;
   std::optional<media::FocalCheckpoint> temporary_png_focal;
   VideoProjection video_projection = VideoProjection::kPerspective;
-  std::optional<media::PanoramaCheckpoint> panorama;
+  std::optional<media::FrameSizePlan> panorama;
   std::optional<json::Value> configuration;  // as it was in force, kept as it stands
   PipelineStage stage = PipelineStage::kCreated;
   Quality preset = Quality::kFast;

@@ -115,8 +115,8 @@ Result<ColmapSparseModel> place_training_pictures(const Run& run, const ColmapSp
   TRY(place_pictures(run, folder, placed));
   if (!has_panoramas) return placed;
 
-  std::vector<media::PanoramaFrameRecord> records;
-  for (const SourceCheckpoint& source : run.inputs().sources)
+  std::vector<media::FrameOrigin> records;
+  for (const PreparedCapture& source : run.inputs().sources)
     records.insert(records.end(), source.panorama_records.begin(), source.panorama_records.end());
   const Path output = run.paths.work_dir / "panorama-training";
   ColmapSparseModel faces = TRY(reconstruction::write_panorama_face_model(

@@ -13,7 +13,7 @@ namespace torvane::reconstruction {
 // Where the image was taken.
 Point camera_centre(const ColmapImage& image);
 
-// The same for all of a model, by their names.
+// Where all images of a model were taken, by their names.
 using CameraCentres = std::map<std::string, Point, std::less<>>;
 Result<CameraCentres> read_camera_centres(const Path& model);
 

@@ -173,7 +173,7 @@ Result<bool> database_fits_imported_model(const Path& database, const ColmapSpar
     return check_sparse_model_against_database(opened, model, DatabaseUse::kMoreImages, cancel);
   };
   const auto fits = check();
-  if (!fits && !is_invalid_database_failure(fits.error())) return fail(fits.error());
+  if (!fits && !means_unusable_file(fits.error())) return fail(fits.error());
   return fits.has_value();
 }
 

@@ -27,7 +27,7 @@ Result<ColmapCameraRecord> require_single_shared_camera(const Path& model);
 
 // The images without their observations.
 Result<std::vector<ColmapImage>> read_colmap_images(const Path& model);
-// The same for those who place cameras: at most a million images, ordered by name, each with a
+// The images for those who place cameras: at most a million, ordered by name, each with a
 // plain file name and a rotation of length 1.
 Result<std::vector<ColmapImage>> read_colmap_image_poses(const Path& model);
 

@@ -18,14 +18,14 @@
 namespace torvane::reconstruction {
 namespace {
 
+using media::FrameOrigin;
 using media::kCubeFaces;
-using media::PanoramaFrameRecord;
 using media::PictureSize;
 
 // A panorama with its place in the model.
 struct Panorama {
   const ColmapImage* image = nullptr;
-  const PanoramaFrameRecord* record = nullptr;
+  const FrameOrigin* record = nullptr;
   PictureSize size;
   uint32_t face_size = 0;
 };
@@ -48,7 +48,7 @@ Result<std::pair<PictureSize, uint32_t>> sizes_of(const ColmapCameraRecord& came
 
 // In the records' order.
 Result<std::vector<Panorama>> find_panoramas(const ColmapSparseModel& model,
-                                             const std::vector<PanoramaFrameRecord>& records,
+                                             const std::vector<FrameOrigin>& records,
                                              const PanoramaFaceOptions& options) {
   std::map<uint32_t, std::pair<PictureSize, uint32_t>> sizes;  // by camera
   for (const ColmapCameraRecord& camera : model.cameras)
@@ -58,7 +58,7 @@ Result<std::vector<Panorama>> find_panoramas(const ColmapSparseModel& model,
     if (sizes.contains(image.camera_id)) images[image.name] = &image;
 
   std::vector<Panorama> panoramas;
-  for (const PanoramaFrameRecord& record : records) {
+  for (const FrameOrigin& record : records) {
     const auto found = images.find(record.prepared_name);
     if (found == images.end()) continue;
     const auto& [size, face_size] = sizes[found->second->camera_id];
@@ -250,7 +250,7 @@ PanoramaManifest manifest_of(const std::vector<Panorama>& panoramas,
 }  // namespace
 
 Result<ColmapSparseModel> write_panorama_face_model(const ColmapSparseModel& model,
-                                                    const std::vector<PanoramaFrameRecord>& records,
+                                                    const std::vector<FrameOrigin>& records,
                                                     const PanoramaFaceOptions& options,
                                                     process::RunContext& run) {
   const std::vector<Panorama> panoramas = TRY(find_panoramas(model, records, options));

@@ -21,8 +21,9 @@ struct PanoramaFaceOptions {
 //
 // Returns the model of the faces: their cameras, poses and the whole model's points, which no face
 // is said to see.
-Result<ColmapSparseModel> write_panorama_face_model(
-    const ColmapSparseModel& model, const std::vector<media::PanoramaFrameRecord>& records,
-    const PanoramaFaceOptions& options, process::RunContext& run);
+Result<ColmapSparseModel> write_panorama_face_model(const ColmapSparseModel& model,
+                                                    const std::vector<media::FrameOrigin>& records,
+                                                    const PanoramaFaceOptions& options,
+                                                    process::RunContext& run);
 
 }  // namespace torvane::reconstruction

@@ -54,7 +54,7 @@ class PanoramaFaces : public testing::Test {
                   .rotation = {std::sqrt(0.5), 0, -std::sqrt(0.5), 0},
                   .translation = {1, 2, 3}}},
       .points = {{7, {1, 2, 3}, {4, 5, 6}, 0.5, {{2, 0}, {3, 0}}}}};
-  std::vector<media::PanoramaFrameRecord> records = {
+  std::vector<media::FrameOrigin> records = {
       {.prepared_name = "b.jpg",
        .source_name = "walk.mp4",
        .source_index = 40,

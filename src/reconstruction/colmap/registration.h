@@ -25,7 +25,7 @@ struct SparseRegistration {
 // Reads all of a binary model. Fails when a file is missing or cut short, when nothing is in the
 // model or more than there was to begin with, and as load_validated_sparse_model() does.
 Result<SparseRegistration> check_sparse_registration(const Path& model, uint64_t input_images);
-// The same for the pictures in a folder.
+// How many of the pictures in a folder have a place in the model, checked as above.
 Result<SparseRegistration> check_sparse_registration(const Path& model, const Path& images);
 
 // There is no model, or nothing is in it.

@@ -9,7 +9,7 @@ namespace torvane::reconstruction {
 
 // For the user: a reconstruction that can't be trained from, whatever is wrong with it.
 std::unexpected<Error> colmap_data_mismatch_error();
-// The same with the reason in the log.
+// The mismatch error, with the reason in the log.
 std::unexpected<Error> imported_colmap_validation_error(std::string_view reason);
 
 // Inside a run: something that an earlier stage has made can't be used again.

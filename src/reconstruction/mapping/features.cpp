@@ -81,7 +81,7 @@ uint64_t threads_within_memory(media::PictureSize picture, uint32_t max_image_si
 
 Result<std::optional<media::PictureSize>> read_panorama_camera(const Path& database) {
   const auto camera =
-      json::read_file<media::PanoramaCheckpoint>(database.parent_path() / "panorama-camera.json");
+      json::read_file<media::FrameSizePlan>(database.parent_path() / "panorama-camera.json");
   if (!camera && camera.error().is_not_found()) return std::nullopt;
   TRY(camera);
   return media::PictureSize{camera->sfm_width, camera->sfm_height};

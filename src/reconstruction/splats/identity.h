@@ -32,7 +32,7 @@ struct IdentifiedGaussian {
 Result<IdentifiedGaussian> compute_gaussian_identity(const Path& path,
                                                      const CancelToken& cancel = {});
 
-// The same for a file that a training is to start from; a link is refused.
+// Identifies a file that a training is to start from; a link is refused.
 Result<IdentifiedGaussian> identify_initialization(const Path& path, const CancelToken& cancel);
 // Fails unless the file is still the recorded one. For the moment before it is archived.
 Result<> verify_initialization(const Path& path, const IdentifiedGaussian& recorded,

@@ -96,7 +96,7 @@ Result<TaskRecord> describe_task(const project::ProjectPaths& paths, const Pipel
       .elapsed_ms = project.duration_ms.value_or(0),
       .runs = {run}};
   if (project.workspace_task_id) task.source = "gui";
-  if (project.reshoot) task.source_project_id = project.reshoot->source_project_id;
+  if (project.reshoot) task.base_project_id = project.reshoot->base_project_id;
   if (state.creation) task.creation_intent = state.creation->intent;
   if (project.output) task.result = TRY(describe_result(paths, state, project));
   if (project.failure_message) {

@@ -41,7 +41,7 @@ JSON_RECORD(
     required("quality", &TaskRecord::quality), nullable("source", &TaskRecord::source),
     defaulted("configuration_inferred", &TaskRecord::configuration_inferred),
     required("task_kind", &TaskRecord::task_kind),
-    nullable("source_project_id", &TaskRecord::source_project_id),
+    nullable("source_project_id", &TaskRecord::base_project_id),
     required("planner_enabled", &TaskRecord::planner_enabled),
     nullable("generation_policy", &TaskRecord::generation_policy),
     defaulted("automatically_retried", &TaskRecord::automatically_retried),

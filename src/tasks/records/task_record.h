@@ -74,7 +74,7 @@ struct TaskRecord {
   std::optional<std::string> source;  // who asked for it
   bool configuration_inferred = false;
   std::string task_kind = "generation";  // or "reshoot"
-  std::optional<Uuid> source_project_id;
+  std::optional<Uuid> base_project_id;
   bool planner_enabled = false;
   std::optional<presets::GenerationPolicy> generation_policy;
   bool automatically_retried = false;

@@ -8,7 +8,7 @@ namespace torvane::tasks {
 
 JSON_RECORD(GenerationChoices, optional("inputs", &GenerationChoices::inputs),
             defaulted("generationPolicy", &GenerationChoices::policy),
-            nullable("source_project_id", &GenerationChoices::source_project),
+            nullable("source_project_id", &GenerationChoices::base_project),
             nullable("reshootOptions", &GenerationChoices::reshoot),
             nullable("gpuSelection", &GenerationChoices::gpu));
 
@@ -24,7 +24,7 @@ Result<GenerationChoices> choices_of(const TaskRecord& task) {
   auto choices = TRY(read_choices(task.request_parameters));
   if (choices.inputs) return choices;
   choices.inputs = pipeline::single_input(task.input_path);
-  auto& capture = std::get<pipeline::MaterialInputs>(choices.inputs->value).items[0];
+  auto& capture = std::get<pipeline::CaptureInputs>(choices.inputs->value).items[0];
   const auto choose = [&]<class Enum>(std::string_view name, Enum& choice) {
     const auto* said = task.request_parameters ? task.request_parameters->find(name) : nullptr;
     if (said && said->string()) choice = value_of<Enum>(*said->string()).value_or(choice);

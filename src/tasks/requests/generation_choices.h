@@ -13,7 +13,7 @@ namespace torvane::tasks {
 struct GenerationChoices {
   std::optional<pipeline::GenerationInputs> inputs;  // older requests name only a path
   presets::GenerationPolicy policy;
-  std::optional<Uuid> source_project;               // of the finished project that is added to
+  std::optional<Uuid> base_project;                 // of the finished project that is added to
   std::optional<pipeline::ReshootOptions> reshoot;  // and how
   std::optional<process::GpuSelection> gpu;
 

@@ -5,14 +5,14 @@
 
 namespace torvane::tasks {
 
-JSON_RECORD(SourceAnswers, kRefuseUnknown,
-            nullable("input_projection", &SourceAnswers::input_projection),
-            nullable("small_images", &SourceAnswers::small_images),
-            nullable("image_order", &SourceAnswers::image_order),
-            nullable("camera_relation", &SourceAnswers::camera_relation).by_position());
+JSON_RECORD(CaptureAnswers, kRefuseUnknown,
+            nullable("input_projection", &CaptureAnswers::input_projection),
+            nullable("small_images", &CaptureAnswers::small_images),
+            nullable("image_order", &CaptureAnswers::image_order),
+            nullable("camera_relation", &CaptureAnswers::camera_relation).by_position());
 
-JSON_RECORD(MaterialAnswers, kRefuseUnknown, defaulted("inputs", &MaterialAnswers::inputs),
-            nullable("model_condition", &MaterialAnswers::model_condition));
+JSON_RECORD(AllAnswers, kRefuseUnknown, defaulted("inputs", &AllAnswers::inputs),
+            nullable("model_condition", &AllAnswers::model_condition));
 
 JSON_RECORD(Answers, kRefuseUnknown, nullable("input_projection", &Answers::input_projection),
             nullable("small_images", &Answers::small_images),
@@ -20,42 +20,42 @@ JSON_RECORD(Answers, kRefuseUnknown, nullable("input_projection", &Answers::inpu
             nullable("model_condition", &Answers::model_condition),
             nullable("camera_relation", &Answers::camera_relation));
 
-JSON_RECORD(InspectRequest, kRefuseUnknown, required("input_path", &InspectRequest::input_path),
-            required("quality", &InspectRequest::quality),
-            nullable("generation_policy", &InspectRequest::generation_policy),
-            nullable("source_project_id", &InspectRequest::source_project_id));
+JSON_RECORD(InspectPath, kRefuseUnknown, required("input_path", &InspectPath::input_path),
+            required("quality", &InspectPath::quality),
+            nullable("generation_policy", &InspectPath::generation_policy),
+            nullable("source_project_id", &InspectPath::base_project_id));
 
-JSON_RECORD(Request, kRefuseUnknown, required("inputs", &Request::inputs),
-            required("quality", &Request::quality),
-            nullable("generation_policy", &Request::generation_policy),
-            nullable("source_project_id", &Request::source_project_id));
+JSON_RECORD(InspectCaptures, kRefuseUnknown, required("inputs", &InspectCaptures::inputs),
+            required("quality", &InspectCaptures::quality),
+            nullable("generation_policy", &InspectCaptures::generation_policy),
+            nullable("source_project_id", &InspectCaptures::base_project_id));
 
-JSON_RECORD(Create, kRefuseUnknown, required("inputs", &Create::inputs),
-            required("quality", &Create::quality),
-            required("client_request_id", &Create::client_request_id),
-            nullable("generation_policy", &Create::generation_policy),
-            nullable("source_project_id", &Create::source_project_id),
-            nullable("preflight_id", &Create::preflight_id),
-            nullable("input_source_identity", &Create::input_source_identity),
-            defaulted("answers", &Create::answers),
-            nullable("gpu_selection", &Create::gpu_selection));
+JSON_RECORD(CreateFromCaptures, kRefuseUnknown, required("inputs", &CreateFromCaptures::inputs),
+            required("quality", &CreateFromCaptures::quality),
+            required("client_request_id", &CreateFromCaptures::client_request_id),
+            nullable("generation_policy", &CreateFromCaptures::generation_policy),
+            nullable("source_project_id", &CreateFromCaptures::base_project_id),
+            nullable("preflight_id", &CreateFromCaptures::preflight_id),
+            nullable("input_source_identity", &CreateFromCaptures::input_source_identity),
+            defaulted("answers", &CreateFromCaptures::answers),
+            nullable("gpu_selection", &CreateFromCaptures::gpu_selection));
 
-JSON_RECORD(CreateRequest, kRefuseUnknown,
-            nullable("generation_policy", &CreateRequest::generation_policy),
-            required("input_path", &CreateRequest::input_path),
-            required("quality", &CreateRequest::quality),
-            required("client_request_id", &CreateRequest::client_request_id),
-            nullable("source_project_id", &CreateRequest::source_project_id),
-            nullable("reshoot_options", &CreateRequest::reshoot_options),
-            nullable("preflight_id", &CreateRequest::preflight_id),
-            nullable("input_source_identity", &CreateRequest::input_source_identity),
-            defaulted("answers", &CreateRequest::answers),
-            nullable("gpu_selection", &CreateRequest::gpu_selection));
+JSON_RECORD(CreateFromPath, kRefuseUnknown,
+            nullable("generation_policy", &CreateFromPath::generation_policy),
+            required("input_path", &CreateFromPath::input_path),
+            required("quality", &CreateFromPath::quality),
+            required("client_request_id", &CreateFromPath::client_request_id),
+            nullable("source_project_id", &CreateFromPath::base_project_id),
+            nullable("reshoot_options", &CreateFromPath::reshoot_options),
+            nullable("preflight_id", &CreateFromPath::preflight_id),
+            nullable("input_source_identity", &CreateFromPath::input_source_identity),
+            defaulted("answers", &CreateFromPath::answers),
+            nullable("gpu_selection", &CreateFromPath::gpu_selection));
 
 JSON_RECORD(CatalogGenerationRequest,
             nullable("generationPolicy", &CatalogGenerationRequest::generation_policy),
             nullable("reshootOptions", &CatalogGenerationRequest::reshoot_options),
-            required("sourceProjectId", &CatalogGenerationRequest::source_project_id),
+            required("sourceProjectId", &CatalogGenerationRequest::base_project_id),
             required("reshootPath", &CatalogGenerationRequest::reshoot_path),
             required("inputType", &CatalogGenerationRequest::input_type),
             required("projectsRoot", &CatalogGenerationRequest::projects_root),

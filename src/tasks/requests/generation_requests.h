@@ -11,27 +11,27 @@
 namespace torvane::tasks {
 
 // The user's answers to the questions that an inspection has raised about one capture.
-struct SourceAnswers {
+struct CaptureAnswers {
   std::optional<VideoProjection> input_projection;
   std::optional<bool> small_images;  // so few are enough
   std::optional<ImageMatchingStrategy> image_order;
   std::optional<CameraRelation> camera_relation;
 
-  bool operator==(const SourceAnswers&) const = default;
+  bool operator==(const CaptureAnswers&) const = default;
   static const json::Type& json();
 };
 
 // All answers for several captures.
-struct MaterialAnswers {
-  std::map<std::string, SourceAnswers> inputs;  // by the id of the material
+struct AllAnswers {
+  std::map<std::string, CaptureAnswers> inputs;  // by the id of the material
   std::optional<pipeline::ModelCondition> model_condition;
 
-  SourceAnswers about(const std::string& material_id) const {
+  CaptureAnswers about(const std::string& material_id) const {
     const auto given = inputs.find(material_id);
-    return given == inputs.end() ? SourceAnswers() : given->second;
+    return given == inputs.end() ? CaptureAnswers() : given->second;
   }
 
-  bool operator==(const MaterialAnswers&) const = default;
+  bool operator==(const AllAnswers&) const = default;
   static const json::Type& json();
 };
 
@@ -48,57 +48,57 @@ struct Answers {
 };
 
 // "What would become of this path?"
-struct InspectRequest {
+struct InspectPath {
   Path input_path;
   Quality quality = Quality::kFast;
   std::optional<presets::GenerationPolicy> generation_policy;
-  std::optional<Uuid> source_project_id;  // of a finished project that is added to
+  std::optional<Uuid> base_project_id;  // of a finished project that is added to
 
-  bool operator==(const InspectRequest&) const = default;
+  bool operator==(const InspectPath&) const = default;
   static const json::Type& json();
 };
 
 // "What would become of these captures?"
-struct Request {
+struct InspectCaptures {
   pipeline::GenerationInputs inputs;
   Quality quality = Quality::kFast;
   std::optional<presets::GenerationPolicy> generation_policy;
-  std::optional<Uuid> source_project_id;
+  std::optional<Uuid> base_project_id;
 
-  bool operator==(const Request&) const = default;
+  bool operator==(const InspectCaptures&) const = default;
   static const json::Type& json();
 };
 
 // "Make a model of them."
-struct Create {
+struct CreateFromCaptures {
   pipeline::GenerationInputs inputs;
   Quality quality = Quality::kFast;
   std::string client_request_id;  // the same id never starts a second task
   std::optional<presets::GenerationPolicy> generation_policy;
-  std::optional<Uuid> source_project_id;
+  std::optional<Uuid> base_project_id;
   std::optional<Uuid> preflight_id;  // of the inspection that the answers belong to
   std::optional<std::string> input_source_identity;
-  MaterialAnswers answers;
+  AllAnswers answers;
   std::optional<process::GpuSelection> gpu_selection;
 
-  bool operator==(const Create&) const = default;
+  bool operator==(const CreateFromCaptures&) const = default;
   static const json::Type& json();
 };
 
 // "Make a model of this path."
-struct CreateRequest {
+struct CreateFromPath {
   std::optional<presets::GenerationPolicy> generation_policy;
   Path input_path;
   Quality quality = Quality::kFast;
   std::string client_request_id;
-  std::optional<Uuid> source_project_id;
+  std::optional<Uuid> base_project_id;
   std::optional<pipeline::ReshootOptions> reshoot_options;  // answers in their older form
   std::optional<Uuid> preflight_id;
   std::optional<std::string> input_source_identity;
   Answers answers;
   std::optional<process::GpuSelection> gpu_selection;
 
-  bool operator==(const CreateRequest&) const = default;
+  bool operator==(const CreateFromPath&) const = default;
   static const json::Type& json();
 };
 
@@ -106,7 +106,7 @@ struct CreateRequest {
 struct CatalogGenerationRequest {
   std::optional<presets::GenerationPolicy> generation_policy;
   std::optional<pipeline::ReshootOptions> reshoot_options;
-  std::string source_project_id;
+  std::string base_project_id;
   Path reshoot_path;
   ReshootInputType input_type = ReshootInputType::kVideo;
   Path projects_root;

@@ -14,7 +14,7 @@ namespace torvane::tasks {
 
 using RequestParameters = std::optional<json::Value>;
 
-// The same wishes by today's rules. INVALID_ARGUMENT when they are out of range.
+// Puts wishes into today's rules. INVALID_ARGUMENT when they are out of range.
 ServiceResult<presets::GenerationPolicy> current_policy(const presets::GenerationPolicy& wishes);
 
 // Refuses a policy out of range. The policy decides whether a reshoot may fall back.

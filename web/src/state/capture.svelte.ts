@@ -1,5 +1,5 @@
 // One of the captures that a model will be made of.
-import type { CaptureAnswer, CaptureQuestion, MaterialAnalysis, MaterialInput } from '../program/records';
+import type { CaptureAnswer, CaptureQuestion, CaptureAnalysis, CaptureInput } from '../program/records';
 import type { Failure } from '../program/failures';
 import type { Draft } from './draft.svelte';
 import { file_name } from './library.svelte';
@@ -9,12 +9,12 @@ import { is_answered } from './questions';
 export class Capture {
   paths = $state.raw<string[]>([]);
   title = $state<string | null>(null); // from the phone that has sent it
-  found = $state.raw<MaterialAnalysis | null>(null);
+  found = $state.raw<CaptureAnalysis | null>(null);
   has_gps = $state(false);
   failure = $state.raw<Failure | null>(null);
   raised = $state.raw<CaptureQuestion[]>([]);
   answers: CaptureAnswer = $state.raw({});
-  item: MaterialInput | null = null;
+  item: CaptureInput | null = null;
   // Of the latest look; older ones are no longer of interest.
   looks = 0;
 
@@ -45,7 +45,7 @@ export class Capture {
     void this.draft.estimate();
   }
 
-  as_input(): MaterialInput {
+  as_input(): CaptureInput {
     const few = !!this.draft.source_id || this.answers.confirmedSmallImages === true;
     const { identity = null, projectionDetection } = this.found ?? {};
     const projection = projectionDetection?.confirmedErp ? 'equirectangular' : 'perspective';

@@ -13,10 +13,10 @@ import {
 import type {
   GenerationPolicy,
   GpuSelection,
-  MaterialInput,
+  CaptureInput,
   ModelCondition,
   Quality,
-  ReshootSourceInspection,
+  BaseProjectInspection,
   RuntimeEstimate,
   TaskRecord,
 } from '../program/records';
@@ -46,7 +46,7 @@ export class Draft {
   failure = $state.raw<Failure | null>(null);
 
   // Only when captures are added to a finished project.
-  source = $state.raw<ReshootSourceInspection | null>(null); // as it is now; null while it is looked at
+  source = $state.raw<BaseProjectInspection | null>(null); // as it is now; null while it is looked at
   source_failure = $state.raw<Failure | null>(null);
   condition = $state<ModelCondition | null>(null);
 
@@ -196,7 +196,7 @@ export class Draft {
     return items[0]!;
   }
 
-  async #inspect(capture: Capture, item: MaterialInput, look: number) {
+  async #inspect(capture: Capture, item: CaptureInput, look: number) {
     const inputs = { mode: 'materials' as const, items: [item] };
     const request = { inputs, isAdded: !!this.source_id, ...this.#choices(this.quality) };
     const { materials, errors, questions, titles } = await inspect_material_inputs(request);

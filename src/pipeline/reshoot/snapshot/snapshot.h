@@ -25,7 +25,7 @@ Result<ReshootSnapshotV3> validate_reshoot_snapshot(const Path& folder);
 Result<ReshootSnapshotV3> verify_reshoot_snapshot_assets(const Path& folder,
                                                          const CancelToken& cancel = {},
                                                          const SnapshotProgress& progress = {});
-// The same for the snapshot that a run goes on from; `identity` is what it knows of it, if
+// Verifies the snapshot that a run goes on from; `identity` is what it knows of it, if
 // anything. Fails as `damaged_copy_error` says.
 Result<ReshootSnapshotV3> verify_own_snapshot(const Path& folder,
                                               const std::optional<std::string>& identity,

@@ -115,7 +115,7 @@ Result<SnapshotPly> describe_ply(const Path& folder, const SnapshotAsset& asset)
 Result<ReshootSnapshotV3> fill(const Path& folder, const SnapshotRequest& request,
                                const CancelToken& cancel, const SnapshotProgress& progress) {
   ReshootSnapshotV3 snapshot{.snapshot_id = platform::random_uuid(),
-                             .source_project_id = request.source_project_id,
+                             .base_project_id = request.base_project_id,
                              .created_at = now()};
   snapshot.assets = TRY(Copying(folder, TRY(list_files(request))).run(cancel, progress));
   if (request.still_unchanged) TRY(request.still_unchanged());
@@ -161,7 +161,7 @@ Result<ReshootSnapshotV3> install(const Path& staging, const Path& target,
   const ReshootSnapshotV3 existing = TRY(validate_reshoot_snapshot(target));
   if (existing.content_identity != snapshot.content_identity ||
       existing.coordinate_frame_id != snapshot.coordinate_frame_id ||
-      existing.source_project_id != snapshot.source_project_id)
+      existing.base_project_id != snapshot.base_project_id)
     return fail("Reshoot snapshot already exists with different source content");
   TRY(seal(target));
   return existing;

@@ -18,7 +18,7 @@ struct SnapshotRequest {
   std::optional<Path> initialization;  // splat model to train on from
   std::vector<SnapshotSourceFile> files;
   std::optional<std::string> coordinate_frame_id;  // else the sparse model's own
-  std::optional<Uuid> source_project_id;
+  std::optional<Uuid> base_project_id;
   // Asked when all is copied: fails when what was copied may be of two different states.
   std::function<Result<>()> still_unchanged;
 };

@@ -26,7 +26,7 @@ JSON_RECORD(SnapshotPly, required("relativePath", &SnapshotPly::relative_path),
 
 JSON_RECORD(ReshootSnapshotV3, required("version", &ReshootSnapshotV3::version),
             required("snapshotId", &ReshootSnapshotV3::snapshot_id),
-            nullable("sourceProjectId", &ReshootSnapshotV3::source_project_id),
+            nullable("sourceProjectId", &ReshootSnapshotV3::base_project_id),
             required("createdAt", &ReshootSnapshotV3::created_at),
             required("contentIdentity", &ReshootSnapshotV3::content_identity),
             required("coordinateFrameId", &ReshootSnapshotV3::coordinate_frame_id),

@@ -73,7 +73,7 @@ struct SnapshotPly {
 struct ReshootSnapshotV3 {
   uint32_t version = 3;
   Uuid snapshot_id;
-  std::optional<Uuid> source_project_id;
+  std::optional<Uuid> base_project_id;
   Time created_at;
   std::string content_identity;     // of everything below
   std::string coordinate_frame_id;  // of the space that model and splats stand in

@@ -27,7 +27,7 @@ class Snapshot : public reconstruction::ColmapTest {
     write("source/2.jpg", "second");
     std::filesystem::create_hard_link(folder / "source/1.jpg", folder / "source/1-colmap.jpg");
     write("source/final.ply", reconstruction::TestModel(9).add({}).add({}).text());
-    write("source/context.json", *json::pretty_text(FrozenReshootSourceContext{
+    write("source/context.json", *json::pretty_text(FrozenBaseContext{
                                      .source_identity = "s",
                                      .names = {"1.jpg", "2.jpg"},
                                      .source_batches = {{.id = "b", .names = {"1.jpg", "2.jpg"}}},
@@ -47,7 +47,7 @@ class Snapshot : public reconstruction::ColmapTest {
                       {source / "context.json", std::string(kSnapshotContext),
                        SnapshotAssetRole::kOther}},
             .coordinate_frame_id = {},
-            .source_project_id = Uuid(),
+            .base_project_id = Uuid(),
             .still_unchanged = {}};
   }
   // The file becomes another one, as if somebody had exchanged it.
@@ -215,19 +215,18 @@ TEST_F(Snapshot, TellsOfItsProject) {
 
   // A project that has grown tells of the captures that it had before.
   PipelineStateFile state;
-  state.inputs = InputCheckpoint{
-      .sources = {{.id = std::string(kSourceProjectId), .names = {"1.jpg", "2.jpg"}},
-                  {.id = "new", .names = {"3.jpg"}, .video = engines::VideoInfo()}},
-      .reshoot_eligible = true};
-  const auto context = describe_source_project(paths, {}, state, "t", {});
+  state.inputs =
+      InputCheckpoint{.sources = {{.id = std::string(kBaseProjectId), .names = {"1.jpg", "2.jpg"}},
+                                  {.id = "new", .names = {"3.jpg"}, .video = engines::VideoInfo()}},
+                      .reshoot_eligible = true};
+  const auto context = describe_base_project(paths, {}, state, "t", {});
   ASSERT_TRUE(context) << context.error().text();
   EXPECT_THAT(context->names, ElementsAre("1.jpg", "2.jpg", "3.jpg"));
   ASSERT_EQ(context->source_batches.size(), 2);
   EXPECT_EQ(context->source_batches[0].id, "b");
   EXPECT_TRUE(context->source_batches[1].video);
 
-  exchange(snapshot / kSnapshotContext,
-           *json::pretty_text(FrozenReshootSourceContext{.names = {"1.jpg"}}));
+  exchange(snapshot / kSnapshotContext, *json::pretty_text(FrozenBaseContext{.names = {"1.jpg"}}));
   EXPECT_EQ(failure(read_source_context(snapshot)),
             "Reshoot snapshot source mapping is inconsistent");
   EXPECT_FALSE(load_reshoot_snapshot_v3(paths, {}));

@@ -5,7 +5,7 @@
 namespace torvane::pipeline {
 namespace {
 
-FrozenReshootSourceBatch batch_of(const SourceCheckpoint& source) {
+FrozenBaseCapture batch_of(const PreparedCapture& source) {
   return {.id = source.id,
           .identity = source.identity,
           .names = source.names,
@@ -19,21 +19,21 @@ FrozenReshootSourceBatch batch_of(const SourceCheckpoint& source) {
 
 }  // namespace
 
-Result<FrozenReshootSourceContext> describe_source_project(const project::ProjectPaths& paths,
-                                                           const project::ProjectMetadata& metadata,
-                                                           const PipelineStateFile& state,
-                                                           std::string source_identity,
-                                                           const CancelToken& cancel) {
-  FrozenReshootSourceContext context{.source_identity = std::move(source_identity),
-                                     .names = picture_names(state.inputs->sources),
-                                     .reshoot_eligible = state.inputs->reshoot_eligible,
-                                     .generation_policy = state.generation_policy,
-                                     .configuration = state.configuration,
-                                     .gps = state.gps,
-                                     .transform = metadata.transform};
-  for (const SourceCheckpoint& source : state.inputs->sources) {
+Result<FrozenBaseContext> describe_base_project(const project::ProjectPaths& paths,
+                                                const project::ProjectMetadata& metadata,
+                                                const PipelineStateFile& state,
+                                                std::string source_identity,
+                                                const CancelToken& cancel) {
+  FrozenBaseContext context{.source_identity = std::move(source_identity),
+                            .names = picture_names(state.inputs->sources),
+                            .reshoot_eligible = state.inputs->reshoot_eligible,
+                            .generation_policy = state.generation_policy,
+                            .configuration = state.configuration,
+                            .gps = state.gps,
+                            .transform = metadata.transform};
+  for (const PreparedCapture& source : state.inputs->sources) {
     std::ranges::copy(source.panorama_records, std::back_inserter(context.panorama_records));
-    if (source.id == kSourceProjectId) {
+    if (source.id == kBaseProjectId) {
       const auto earlier = TRY(load_reshoot_snapshot_v3(paths, cancel));
       std::ranges::copy(earlier.source_batches, std::back_inserter(context.source_batches));
     } else {
@@ -43,18 +43,18 @@ Result<FrozenReshootSourceContext> describe_source_project(const project::Projec
   return context;
 }
 
-Result<FrozenReshootSourceContext> read_source_context(const Path& snapshot) {
-  auto context = TRY(json::read_file<FrozenReshootSourceContext>(snapshot / kSnapshotContext));
+Result<FrozenBaseContext> read_source_context(const Path& snapshot) {
+  auto context = TRY(json::read_file<FrozenBaseContext>(snapshot / kSnapshotContext));
   std::set<std::string_view> in_batches;
-  for (const FrozenReshootSourceBatch& batch : context.source_batches)
+  for (const FrozenBaseCapture& batch : context.source_batches)
     in_batches.insert(batch.names.begin(), batch.names.end());
   if (in_batches != std::set<std::string_view>(context.names.begin(), context.names.end()))
     return snapshot_mapping_error();
   return context;
 }
 
-Result<FrozenReshootSourceContext> load_reshoot_snapshot_v3(const project::ProjectPaths& paths,
-                                                            const CancelToken& cancel) {
+Result<FrozenBaseContext> load_reshoot_snapshot_v3(const project::ProjectPaths& paths,
+                                                   const CancelToken& cancel) {
   const Path folder = paths.work_dir / kReshootSnapshotFolder;
   const ReshootSnapshotV3 snapshot = TRY(validate_reshoot_snapshot(folder));
   if (TRY(snapshot_content_identity(snapshot)) != snapshot.content_identity)

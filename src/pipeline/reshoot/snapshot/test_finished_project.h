@@ -22,9 +22,9 @@ inline void add_to_finished_project(const project::ProjectPaths& paths,
                                     const ReshootPlan& plan = {}) {
   const Path context = finished.database.parent_path() / "context.json";
   ASSERT_TRUE(platform::remove_file(context));
-  ASSERT_TRUE(platform::write_new_file(context,
-                                       *json::pretty_text(FrozenReshootSourceContext{
-                                           .source_identity = "garden",
+  ASSERT_TRUE(platform::write_new_file(
+      context,
+      *json::pretty_text(FrozenBaseContext{.source_identity = "garden",
                                            .names = finished.names,
                                            .source_batches = {{.id = "capture",
                                                                .names = finished.names,
@@ -36,7 +36,7 @@ inline void add_to_finished_project(const project::ProjectPaths& paths,
                           .initialization = {},
                           .files = {{context, std::string(kSnapshotContext)}},
                           .coordinate_frame_id = {},
-                          .source_project_id = Uuid(),
+                          .base_project_id = Uuid(),
                           .still_unchanged = {}};
   for (const std::string& name : finished.names)
     for (const char* kind : {"frames/", "colmap_frames/"})

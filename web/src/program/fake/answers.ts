@@ -1,10 +1,10 @@
 // What the stand-in answers. A refusal is thrown as the value that the page gets.
 import type {
   AppRuntimeStatus,
-  MaterialInputs,
+  CaptureInputs,
   GenerationPolicy,
   HardwareSettings,
-  InputSource,
+  CaptureFiles,
   LogRequest,
   McpSettings,
   McpStatus,
@@ -25,7 +25,7 @@ import { id, project, task, tell, world } from './world';
 
 type Answer = (args: never, headers: Headers) => unknown;
 interface Request {
-  inputs: MaterialInputs;
+  inputs: CaptureInputs;
   quality: Quality;
   generationPolicy?: GenerationPolicy;
   isAdded?: boolean;
@@ -200,7 +200,7 @@ export const answers: Record<string, Answer> = {
 };
 
 // Only of captures that a phone has sent.
-function titles_of(source: InputSource) {
+function titles_of(source: CaptureFiles) {
   const path = 'path' in source ? source.path : source.paths[0]!;
   return path.startsWith('/home/ann/Teapot/') ? ['Teapot'] : [];
 }

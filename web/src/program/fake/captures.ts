@@ -2,15 +2,15 @@
 import type {
   FramePlan,
   GenerationPolicy,
-  InputSource,
-  MaterialAnalysis,
-  MaterialInput,
+  CaptureFiles,
+  CaptureAnalysis,
+  CaptureInput,
   Quality,
   RuntimeEstimate,
 } from '../records';
 import { preview_of } from './pictures';
 
-type Facts = Partial<MaterialAnalysis> | string;
+type Facts = Partial<CaptureAnalysis> | string;
 
 const nothing_special = {
   sourceIdentity: '',
@@ -22,12 +22,12 @@ const nothing_special = {
   previewJpeg: [],
 };
 
-function video(duration: number, width = 3840, height = 2160): Partial<MaterialAnalysis> {
+function video(duration: number, width = 3840, height = 2160): Partial<CaptureAnalysis> {
   const totalFrames = Math.round(duration * 30);
   return { video: { duration, width, height, fps: 30, totalFrames, codec: 'hevc', rotation: 0, pixelFormat: '', hasAlpha: false } };
 }
 
-function photos(imageCount: number, width = 4032, height = 3024): Partial<MaterialAnalysis> {
+function photos(imageCount: number, width = 4032, height = 3024): Partial<CaptureAnalysis> {
   const requiresLargeSequenceConfirmation = imageCount > 100;
   return {
     imageSequence: { imageCount, width, height, hasAlpha: false, requiresLargeSequenceConfirmation },
@@ -48,12 +48,12 @@ const known: Record<string, Facts> = {
   'mixed-sizes': '图片序列分辨率不一致：4032×3024、1920×1080。请把每种尺寸的图片放入各自的文件夹，再一起选择。',
 };
 
-function name_of(source: InputSource) {
+function name_of(source: CaptureFiles) {
   const path = 'path' in source ? source.path : source.paths[0]!;
   return path.split('/').at(-1)!;
 }
 
-function facts_of(source: InputSource): Facts {
+function facts_of(source: CaptureFiles): Facts {
   const found = known[name_of(source)];
   if (found) return found;
   if (source.kind === 'video') return video(60);
@@ -62,10 +62,10 @@ function facts_of(source: InputSource): Facts {
 
 let next_id = 0;
 
-export function classify(paths: string[]): MaterialInput[] {
+export function classify(paths: string[]): CaptureInput[] {
   const is_picture = (path: string) => /\.(jpe?g|png)$/i.test(path);
   const pictures = paths.filter(is_picture);
-  const items: InputSource[] = paths
+  const items: CaptureFiles[] = paths
     .filter((path) => !is_picture(path))
     .map((path) => {
       if (/\.(mp4|mov)$/i.test(path)) return { kind: 'video', path };
@@ -77,12 +77,12 @@ export function classify(paths: string[]): MaterialInput[] {
       };
     });
   if (pictures.length) items.push({ kind: 'images', paths: pictures });
-  return items.map((source) => ({ id: `capture-${++next_id}`, source }) as MaterialInput);
+  return items.map((source) => ({ id: `capture-${++next_id}`, source }) as CaptureInput);
 }
 
 const rates: Record<Quality, number> = { fast: 2, balanced: 3, high: 4 };
 
-export async function analyse({ id, source }: MaterialInput, quality: Quality, policy?: GenerationPolicy) {
+export async function analyse({ id, source }: CaptureInput, quality: Quality, policy?: GenerationPolicy) {
   const facts = facts_of(source);
   if (typeof facts === 'string') return facts;
   const samplingFps = policy?.frameSamplingFps ?? rates[quality];
@@ -98,7 +98,7 @@ export async function analyse({ id, source }: MaterialInput, quality: Quality, p
     plan: facts.video ? ({ retentionRatio: samplingFps / 30, samplingFps, estimatedFrames } as FramePlan) : null,
     ...facts,
     projectionDetection: { ...projectionDetection, previewJpeg: await preview_of(name_of(source)) },
-  } satisfies MaterialAnalysis;
+  } satisfies CaptureAnalysis;
 }
 
 export function estimate(quality: Quality): RuntimeEstimate {

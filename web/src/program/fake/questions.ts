@@ -1,5 +1,5 @@
 // What the stand-in asks about captures, in the words of the program.
-import type { CaptureQuestion, InputSource } from '../records';
+import type { CaptureQuestion, CaptureFiles } from '../records';
 
 const which_kind: CaptureQuestion = {
   key: 'input_projection',
@@ -50,7 +50,7 @@ const by_name: Record<string, CaptureQuestion> = {
   'insta.mp4': which_kind,
 };
 
-export function questions_about(source: InputSource, is_added: boolean): CaptureQuestion[] {
+export function questions_about(source: CaptureFiles, is_added: boolean): CaptureQuestion[] {
   const asked = source.kind === 'images' ? few_photos(source.paths.length) : by_name[source.path.split('/').at(-1)!];
   const own = asked ? [asked] : [];
   return is_added ? [...own.filter(({ key }) => key !== 'small_images'), which_camera] : own;
