@@ -1,8 +1,10 @@
 // The viewer inside exported web pages. Such a page is one file that opens from the disk, in any browser,
 // without a network: it holds the model's PLY in pieces of Base64, the first view, and this program.
+import { Vec3 } from 'playcanvas';
 import logo from '../public/icon.svg?raw';
 import { all_bits } from '../src/model/bits';
 import type { View } from '../src/model/camera';
+import { frame, shape_of } from '../src/model/frame';
 import { Stage } from '../src/model/stage';
 import { steer } from '../src/model/steer';
 import { plan_tour, tour_seconds, type Tour } from '../src/model/tour';
@@ -63,10 +65,11 @@ async function* pieces() {
   }
 }
 
-function show_first_view({ camera, canvas }: Stage) {
-  // On an upright screen as much is to be seen from left to right as there was before.
-  const narrow = Math.max(1, 1.2 / (canvas.clientWidth / canvas.clientHeight));
-  camera.show({ ...view, distance: view.distance * Math.min(narrow, 2) });
+function show_first_view(stage: Stage) {
+  const { camera, canvas } = stage;
+  camera.show(view);
+  const away = frame(stage, all_bits(stage.model!.count), shape_of(canvas));
+  camera.show({ ...view, distance: away(camera.rotation.transformVector(Vec3.BACK)) });
 }
 
 function offer_tour(stage: Stage) {

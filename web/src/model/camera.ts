@@ -27,6 +27,7 @@ const radians = Math.PI / 180;
 
 export class Camera {
   fov = 50;
+  widen = 1; // how much more is seen in a picture of an unusual shape
   side: Side | null = null;
   // Where the eye is and how it is turned, in the world.
   readonly position = new Vec3();
@@ -46,6 +47,10 @@ export class Camera {
     this.update(0);
   }
 
+  // Half of what is seen from bottom to top, at a distance of 1.
+  get half_height() {
+    return this.widen * Math.tan((this.fov / 2) * radians);
+  }
   get target() {
     return this.rotation.transformVector(Vec3.FORWARD).mulScalar(this.distance).add(this.position);
   }
@@ -78,7 +83,7 @@ export class Camera {
     else this.input.deltas.rotate!.append([right * 200, down * 200, 0]);
   }
   pan(right: number, down: number) {
-    const height = 2 * this.distance * Math.tan((this.fov / 2) * radians);
+    const height = 2 * this.distance * this.half_height;
     this.input.deltas.move!.append([-right * height, down * height, 0]);
   }
   // Keeps what lies so far right of the picture's middle and below it in its place.
@@ -111,7 +116,7 @@ export class Camera {
   // What lies behind a point of the picture: -1 to 1, right and up.
   ray(right: number, up: number, aspect: number): Ray {
     const { orthoHeight } = this.view();
-    const high = this.side ? orthoHeight : Math.tan((this.fov / 2) * radians);
+    const high = this.side ? orthoHeight : this.half_height;
     const across = new Vec3(right * high * aspect, up * high, this.side ? 0 : -1);
     this.rotation.transformVector(across, across);
     if (!this.side) return new Ray(this.position.clone(), across.normalize());
@@ -125,7 +130,7 @@ export class Camera {
     const { nearClip, farClip, orthoHeight } = this.view();
     return this.side
       ? new Mat4().setOrtho(-orthoHeight * aspect, orthoHeight * aspect, -orthoHeight, orthoHeight, nearClip, farClip)
-      : new Mat4().setPerspective(this.fov, aspect, nearClip, farClip);
+      : new Mat4().setPerspective((2 * Math.atan(this.half_height)) / radians, aspect, nearClip, farClip);
   }
 
   view(): View {
@@ -142,7 +147,7 @@ export class Camera {
       distance,
       horizontalFrameOffset: 0,
       projection: this.side ? 1 : 0,
-      orthoHeight: distance * Math.tan((this.fov / 2) * radians),
+      orthoHeight: distance * this.half_height,
       orthographicView: this.side,
       roll: Math.atan2(-up.x, up.y) / radians,
       projectionOffset: [0, 0],

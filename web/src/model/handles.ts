@@ -208,7 +208,7 @@ export function crop_handles(crop: Crop, stage: Stage, change: Change<Crop>): Ha
 // The model turns about `pivot`, its middle. The handles are as large however far away it is.
 export function place_handles(placement: Placement, pivot: Vec3, { camera }: Stage, change: Change<Placement>): Handle[] {
   const away = camera.side ? camera.distance : pivot.clone().sub(camera.position).dot(camera.rotation.transformVector(Vec3.FORWARD));
-  const size = 0.9 * Math.max(away, 1e-3) * Math.tan((camera.fov / 2) * (Math.PI / 180));
+  const size = 0.9 * Math.max(away, 1e-3) * camera.half_height;
   const position = new Vec3(placement.position);
   const moved = (by: Vec3): Placement => ({ ...placement, position: triple(position.clone().add(by)) });
 

@@ -4,6 +4,7 @@ import { Quat, Vec3 } from 'playcanvas';
 import { all_bits, type Bits } from './bits';
 import type { View } from './camera';
 import { find_extent, find_up } from './extent';
+import { find_subject, shape_of, whole_from } from './frame';
 import { placing, unplaced, type Placement, type Triple } from './place';
 import type { Stage } from './stage';
 
@@ -56,12 +57,12 @@ export async function start_view(stage: Stage, kept: Bits, photo: PhotoView | nu
 }
 
 export function show_all(stage: Stage, kept: Bits, smooth = true) {
-  const { camera, centres } = stage;
-  const { low, high, middle } = find_extent(centres, kept, placing(stage.placement));
-  const away = smooth ? camera.position.clone().sub(camera.target).normalize() : new Vec3(0.35, 0.35, 1).normalize();
-  const across = low.distance(high) || 2; // splats at one place, or a single one, have no extent
-  const distance = (0.45 * across) / Math.tan((camera.fov / 2) * (Math.PI / 180));
-  camera.look(middle.clone().add(away.mulScalar(distance)), middle, smooth);
+  const { camera } = stage;
+  const { places, middle } = find_subject(stage, kept);
+  const back = smooth ? camera.position.clone().sub(camera.target).normalize() : new Vec3(0.35, 0.35, 1).normalize();
+  // Below there are the tools. Splats at one place, or a single one, have no extent.
+  const distance = 1.15 * whole_from(places, camera, middle, back, shape_of(stage.canvas)) || 2;
+  camera.look(middle.clone().add(back.mulScalar(distance)), middle, smooth);
   if (!smooth) camera.update(0);
   stage.draw();
 }

@@ -3,28 +3,43 @@
 import { Quat, Vec3 } from 'playcanvas';
 import type { Bits } from './bits';
 import { sample } from './extent';
+import { frame, shape_of } from './frame';
 import { placing } from './place';
 import type { Stage } from './stage';
 
 export const tour_seconds = 15;
 
+export const film_sizes = {
+  portrait: { width: 1080, height: 1920 },
+  landscape: { width: 1920, height: 1080 },
+};
+
 const steps = 72; // in which a turn is looked at
 const widest = 40; // degrees to either side, where it sways
 
-// Leads the camera to any part of the way, 0 to 1. It is there with its next update, like after any movement.
-export type Tour = (part: number) => void;
+// Leads the camera to any part of the way, 0 to 1, and with null back to the view that was seen before. It
+// is there with its next update, like after any movement.
+export type Tour = (part: number | null) => void;
 
-export function plan_tour({ camera, centres, placement }: Stage, kept: Bits): Tour {
+// For pictures of this shape.
+export function plan_tour(stage: Stage, kept: Bits, shape = shape_of(stage.canvas)): Tour {
+  const { camera, centres, placement } = stage;
   camera.look_from(null);
   camera.update(0);
-  const { target, distance } = camera;
+  const { target, distance, widen } = camera;
+  const away = frame(stage, kept, shape);
   const from = camera.position.clone().sub(target);
   // Straight above it there would be no way round.
   if (Math.abs(from.y) > 0.99 * distance) from.add(camera.rotation.transformVector(Vec3.DOWN).mulScalar(0.15 * distance));
   const angle = find_way(find_obstacles(sample(centres, kept, placing(placement)), target, from));
+  const back = from.clone().normalize();
   return (part) => {
-    const turned = new Quat().setFromAxisAngle(Vec3.UP, angle(part)).transformVector(from);
-    camera.look(turned.add(target), target);
+    if (part === null) {
+      camera.widen = widen;
+      return camera.look(from.clone().add(target), target);
+    }
+    const turned = new Quat().setFromAxisAngle(Vec3.UP, angle(part)).transformVector(back);
+    camera.look(turned.clone().mulScalar(away(turned)).add(target), target);
   };
 }
 

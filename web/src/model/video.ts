@@ -6,11 +6,6 @@ import { tour_seconds, type Tour } from './tour';
 
 const rate = 30;
 
-export const film_sizes = {
-  portrait: { width: 1080, height: 1920 },
-  landscape: { width: 1920, height: 1080 },
-};
-
 export async function film(
   stage: Stage,
   tour: Tour,
@@ -54,7 +49,7 @@ export async function film(
     await output.cancel();
     throw failure;
   } finally {
-    tour(0);
+    tour(null);
     release();
   }
   return target.buffer!;

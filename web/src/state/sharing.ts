@@ -3,7 +3,7 @@
 import { export_model } from '../encode/export_model';
 import type { Adjustment } from '../encode/spz';
 import { unplaced } from '../model/place';
-import { plan_tour } from '../model/tour';
+import { film_sizes, plan_tour } from '../model/tour';
 import {
   begin_gaussian_html_export,
   begin_gaussian_model_export,
@@ -80,13 +80,14 @@ export async function make_video(orientation: VideoOrientation, work: Work): Pro
   const { model, project, tell, signal } = work;
   const shows = await last_version(work);
   if (!model.is_open) throw model.failure;
-  const { film, film_sizes } = await import('../model/video');
+  const { film } = await import('../model/video');
   const { exportId } = await begin_gaussian_video_export({ projectId: project.id, orientation, editRevision: shows.revision });
   const cancel = () => cancel_gaussian_video_export({ exportId }).catch(() => null);
   const leave = on_abort(signal, cancel);
   try {
-    const tour = plan_tour(model.stage, model.edits.kept);
-    const video = await film(model.stage, tour, film_sizes[orientation], tell, signal);
+    const size = film_sizes[orientation];
+    const tour = plan_tour(model.stage, model.edits.kept, size.width / size.height);
+    const video = await film(model.stage, tour, size, tell, signal);
     tell(null, t('正在转换视频，使它在哪里都能播放。')); // where there was no encoder for H.264
     return { ...(await commit_gaussian_video_export({ exportId }, video)), shows };
   } catch (failure) {
