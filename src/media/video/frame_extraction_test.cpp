@@ -318,6 +318,8 @@ TEST_F(VideoFrames, HaveTheColoursOfTheVideo) {
       // Players go by the size.
       {"says nothing.mp4", "1280x720", "libx264",
        hd_matrix + "format=yuv420p,setparams=colorspace=unknown"},
+      {"says it is rgb.mp4", "1280x720", "libx264",
+       hd_matrix + "format=yuv420p,setparams=colorspace=gbr"},
       {"transparent.mov", "1280x720", "prores_ks",
        hd_matrix + "format=yuva444p10le,setparams=colorspace=unknown"},
       {"sd.mp4", "720x576", "libx264",

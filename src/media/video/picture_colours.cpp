@@ -13,6 +13,12 @@ std::string_view said(const json::Value& track, std::string_view key) {
   return value && value->string() && *value->string() != "unknown" ? *value->string() : "";
 }
 
+// Some recorders call the matrix that of RGB, and write YUV.
+std::string_view said_matrix(const json::Value& track) {
+  const std::string_view matrix = said(track, "color_space");
+  return matrix == "gbr" && said(track, "pix_fmt").starts_with("yuv") ? "" : matrix;
+}
+
 bool is_hdr(const json::Value& track) {
   const std::string_view transfer = said(track, "color_transfer");
   return transfer == "arib-std-b67" || transfer == "smpte2084";
@@ -41,7 +47,7 @@ std::string hdr_colours(const json::Value& track, bool alpha) {
   // Without them ffmpeg gives up. HDR is defined with these.
   std::string colours;
   if (said(track, "color_primaries").empty()) colours += "pin=bt2020:";
-  if (said(track, "color_space").empty()) colours += "min=bt2020nc:";
+  if (said_matrix(track).empty()) colours += "min=bt2020nc:";
   // A white wall shines with 203 candela for each square metre: there a picture is nearly white.
   // What is brighter keeps a little of its detail.
   return fmt::format(
@@ -53,7 +59,7 @@ std::string hdr_colours(const json::Value& track, bool alpha) {
 
 std::string picture_colours(const json::Value& track, bool alpha) {
   if (is_hdr(track)) return hdr_colours(track, alpha);
-  const bool says_matrix = !said(track, "color_space").empty();
+  const bool says_matrix = !said_matrix(track).empty();
   if (has_more_colours(track))
     return fmt::format(",zscale={}tin=bt709:t=bt709:p=bt709{}",
                        says_matrix ? "" : fmt::format("min={}:", usual_matrix(track)), end(alpha));
