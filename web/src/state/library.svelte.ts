@@ -53,20 +53,24 @@ export class Entry {
     return Date.parse(this.project ? (this.project.completedAt ?? this.project.createdAt) : this.task!.created_at);
   }
   // Those who have started a generation know it by its task.
+  get names() {
+    return [this.project?.id, this.project?.workspaceTaskId, this.task?.task_id];
+  }
   is_called(id: string) {
-    return [this.project?.id, this.project?.workspaceTaskId, this.task?.task_id].includes(id);
+    return this.names.includes(id);
   }
 }
 
-export const library = $state({
-  entries: [] as Entry[],
-  projectsRoot: '',
-  projectsRootMissing: false,
-  plannerEnabled: true,
+class Library {
+  entries = $state.raw<Entry[]>([]); // another list when one comes, goes or changes its place
+  projectsRoot = $state('');
+  projectsRootMissing = $state(false);
+  plannerEnabled = $state(true);
   // Until the first answer; later the list stays as it is while it is read again.
-  loading: true,
-  failure: null as Failure | null,
-});
+  loading = $state(true);
+  failure = $state.raw<Failure | null>(null);
+}
+export const library = new Library();
 
 export function find_entry(id: string) {
   return library.entries.find((entry) => entry.is_called(id));
@@ -117,17 +121,22 @@ export function read_library(): Promise<void> {
 
 async function read_once() {
   const overview = await get_project_overview();
+  const by_project = entries_by(project_ids);
+  // The list may name a new project before its task does.
+  const without_project = entries_by(({ task }) => [task?.project_id ? null : task?.task_id]);
   const entries = overview.projects.map((project) => {
-    const entry = entry_of_project(project.id) ?? entry_without_project(project.workspaceTaskId) ?? new Entry();
-    entry.project = project;
+    const entry = by_project.get(project.id) ?? without_project.get(project.workspaceTaskId) ?? new Entry();
+    // What is shown of one that hasn't changed needn't be drawn anew.
+    if (JSON.stringify(entry.project) !== JSON.stringify(project)) entry.project = project;
     // When its task has changed meanwhile, that is newer than this answer, which also can't know how it goes
     // before the task has said that this is its project.
     if (!entry.task || (entry.task.project_id && !read_again)) entry.status = project.status;
     return entry;
   });
   // When a drive was taken away from a generation, its page says so, and it goes on when that is back.
+  const listed = new Set(entries);
   const others = library.entries.filter(
-    (entry) => !entries.includes(entry) && !entry.task?.project_deleted && (!entry.project || entry.task?.status === 'failed'),
+    (entry) => !listed.has(entry) && !entry.task?.project_deleted && (!entry.project || entry.task?.status === 'failed'),
   );
   list([...others, ...entries]);
   library.projectsRoot = overview.projectsRoot;
@@ -138,15 +147,29 @@ async function read_once() {
 }
 
 function list(entries: Entry[]) {
-  library.entries = entries.sort((one, other) => other.time - one.time);
+  const times = new Map(entries.map((entry) => [entry, entry.time]));
+  entries.sort((one, other) => times.get(other)! - times.get(one)!);
+  const is_same = entries.length === library.entries.length && entries.every((entry, at) => entry === library.entries[at]);
+  if (!is_same) library.entries = entries;
+}
+
+const project_ids = ({ project, task }: Entry) => [project?.id, task?.project_id];
+
+// To find many: there may be thousands. Where an id has two, the first.
+function entries_by(ids: (entry: Entry) => (string | null | undefined)[]) {
+  const found = new Map<string | null | undefined, Entry>();
+  for (const entry of library.entries) for (const id of ids(entry)) if (id && !found.has(id)) found.set(id, entry);
+  return found;
 }
 
 // Once: later the program tells of every change. There are many, so the list doesn't wait for them.
 async function read_tasks() {
   const newest_first = await get_shared_tasks();
+  const by_project = entries_by(project_ids);
+  const by_name = entries_by((entry) => entry.names);
   const without_project: Entry[] = [];
   for (const task of newest_first) {
-    const entry = entry_of_task(task);
+    const entry = by_project.get(task.project_id) ?? by_name.get(task.task_id);
     if (entry) entry.task ??= task;
     else if (!task.project_id) without_project.push(with_task(new Entry(), task));
     if (entry) count(entry);
@@ -154,17 +177,9 @@ async function read_tasks() {
   list([...without_project, ...library.entries]);
 }
 
-function entry_of_project(id: string | null) {
-  return library.entries.find(({ project, task }) => id !== null && (project?.id === id || task?.project_id === id));
-}
-
-// The list may name a new project before its task does.
-function entry_without_project(task_id: string | null) {
-  return library.entries.find(({ task }) => task?.task_id === task_id && !task?.project_id);
-}
-
-function entry_of_task(task: Task) {
-  return entry_of_project(task.project_id) ?? find_entry(task.task_id);
+function entry_of_task({ project_id, task_id }: Task) {
+  const of_project = project_id ? library.entries.find((entry) => project_ids(entry).includes(project_id)) : undefined;
+  return of_project ?? find_entry(task_id);
 }
 
 function with_task(entry: Entry, task: Task) {
