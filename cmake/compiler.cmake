@@ -14,7 +14,7 @@ if(TORVANE_SANITIZE)
   add_compile_options(-fsanitize=${TORVANE_SANITIZERS} -fno-sanitize-recover=undefined
                       -fno-omit-frame-pointer -Wno-maybe-uninitialized)
   # What is under test needs them, the tests' own files only half of it, and compile in half the time.
-  set(TORVANE_TEST_OPTIONS -fno-sanitize=undefined -O0)
+  set(TORVANE_TEST_OPTIONS -fno-sanitize=undefined -O0 -D_GLIBCXX_ASSERTIONS)
   # Every test is a process, and at fixed addresses it starts in half the time.
   add_link_options(-fsanitize=${TORVANE_SANITIZERS} -no-pie)
 else()
