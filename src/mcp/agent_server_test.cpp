@@ -138,6 +138,16 @@ TEST_F(Server, GoesOnWithoutAFolderThatIsAway) {
   EXPECT_EQ(project::load_app_settings()->mcp.input_roots, opened.input_roots);
 }
 
+TEST_F(Server, MakesNoFolderInPlaceOfOneThatIsAway) {
+  const Path root = project::load_app_settings()->projects_root;
+  ASSERT_TRUE(server.change_settings(settings(true))->listening);
+  ASSERT_TRUE(platform::remove_tree(root));
+
+  server.start();
+  EXPECT_TRUE(server.status()->listening);
+  EXPECT_FALSE(platform::path_exists(root));
+}
+
 TEST_F(Server, OpensNoFolderByALink) {
   const Path root = project::load_app_settings()->projects_root;
   EXPECT_TRUE(platform::create_folders(root));

@@ -1,6 +1,7 @@
 #include "mcp/agent_settings.h"
 
 #include "platform/files.h"
+#include "project/projects_root.h"
 
 namespace torvane::mcp {
 namespace {
@@ -17,7 +18,8 @@ ServiceResult<Path> input_folder(const Path& path, const std::vector<Path>& open
 
 ServiceResult<Path> make_default_root(const Path& projects_root) {
   if (!projects_root.is_absolute()) return fail("INVALID_PATH", "项目根目录必须为绝对路径");
-  TRY(platform::create_folders(projects_root));
+  if (project::is_projects_root_away(projects_root)) return projects_root / "Inputs";
+  TRY(project::prepare_projects_root(projects_root));
   const Path root = TRY(platform::real_path(projects_root)) / "Inputs";
   TRY(platform::create_folders(root));
   // Who can write to the projects could otherwise open any folder to agents.

@@ -3,6 +3,7 @@
 #include "activity/redaction.h"
 #include "base/text.h"
 #include "json/service_error.h"
+#include "project/app_settings.h"
 
 namespace torvane::mcp {
 namespace {
@@ -166,6 +167,8 @@ Value describe_failure(const AgentContext& context, const ServiceError& error,
                        const Value& arguments) {
   Value failure = json::refusal_to_value(error);
   Known known{.folders = context.input_roots};
+  if (const auto settings = project::load_app_settings())
+    known.folders.push_back(settings->projects_root);  // which may be away
   collect_paths(arguments, known.sent);
   if (error.task_id)
     if (const auto task = context.tasks.find(*error.task_id); task && task->project_path)

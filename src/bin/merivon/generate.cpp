@@ -74,8 +74,9 @@ Result<tasks::TaskRequest> task_request(const Generate& request, const Captures&
                                                    .gpu = gpu}));
   Path projects_root =
       TRY(platform::absolute_path(request.projects_root.value_or(settings.projects_root)));
-  TRY(request.projects_root ? project::ensure_writable_projects_root(projects_root)
-                            : project::prepare_projects_root(projects_root));
+  if (platform::is_file(projects_root)) return fail(Error::io(ENOTDIR, projects_root));
+  TRY(project::prepare_projects_root(projects_root));
+  if (request.projects_root) TRY(project::ensure_writable_projects_root(projects_root));
   return tasks::TaskRequest{.source = "cli",
                             .input_path = pipeline::primary_input_path(inputs),
                             .projects_root = std::move(projects_root),
@@ -133,6 +134,11 @@ constexpr std::string_view kHowToCapture =
     "The pictures show too little in common, or were all taken from one place. Walk around the "
     "scene slowly, in good light, so that each picture shows most of what the one before shows.";
 
+bool says_disk_is_full(const TaskRecord& task) {
+  return task.error &&
+         std::ranges::count(names_in(task.error->message), name_of(IoKind::kStorageFull)) > 0;
+}
+
 bool pictures_did_not_fit(const TaskRecord& task) {
   return task.error && task.error->classification == name_of(FailureClass::kMapperSource) &&
          std::ranges::count(names_in(task.error->message), name_of(FailureName::kUnknownLens)) == 0;
@@ -166,12 +172,12 @@ Result<Output> outcome(const TaskRecord& task, const Console& console) {
     Error failure = failure_of(task, console);
     if (pictures_did_not_fit(task)) failure = failure.with_advice(kHowToCapture);
     if (!task.project_path || !platform::path_exists(*task.project_path)) return fail(failure);
-    return fail(failure.with_advice(
-        fmt::format("{}What is finished stays in {}{}.", free_space(*task.project_path),
-                    shown(*task.project_path),
-                    kept_work(task.error && task.error->failed_stage
-                                  ? *task.error->failed_stage
-                                  : task.stage.value_or(PipelineStage::kCreated)))));
+    return fail(failure.with_advice(fmt::format(
+        "{}What is finished stays in {}{}.",
+        says_disk_is_full(task) ? "" : free_space(*task.project_path), shown(*task.project_path),
+        kept_work(task.error && task.error->failed_stage
+                      ? *task.error->failed_stage
+                      : task.stage.value_or(PipelineStage::kCreated)))));
   }
   const json::Value document = task.result.value_or(nullptr);
   const auto result = TRY(json::from_value<pipeline::PipelineResult>(document));
