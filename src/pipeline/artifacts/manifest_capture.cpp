@@ -99,22 +99,23 @@ Result<std::map<std::string, ArtifactManifest>> ManifestCapture::capture(
   if (!inputs.prepared && !prepared) return manifests;
   keep("prepared", TRY(std::move(prepared)));
   if (!inputs.prepared) return manifests;
+  std::optional<reconstruction::ColmapDatabaseFingerprint> database;
   if (state.features_complete && !inputs.imported_reconstruction) {
-    database_ = TRY(reconstruction::fingerprint_colmap_database_stable(
-        database_path(paths), cancel, database_ ? &*database_ : nullptr));
-    const auto& fingerprint = database_->fingerprint;
+    // Matches that were there before captures were added count when the new ones are there, too.
+    using enum reconstruction::DatabasePart;
+    database = TRY(reconstruction::fingerprint_colmap_database_stable(
+        database_path(paths), cancel, state.matching_complete ? kMatches : kFeatures));
     keep("features", TRY(take("features", {database_path(paths)}, request,
-                              [&] { return build_features_manifest(request, fingerprint); })));
+                              [&] { return build_features_manifest(request, *database); })));
     if (state.matching_complete)
       keep("matching", TRY(take("matching", {database_path(paths)}, request,
-                                [&] { return build_matching_manifest(request, fingerprint); })));
+                                [&] { return build_matching_manifest(request, *database); })));
   }
   if (!state.reconstruction_complete) return manifests;
   if (!manifests.contains("matching") && !inputs.imported_reconstruction)
     return artifact_unavailable_error();
   keep("reconstruction", TRY(take("reconstruction", {authoritative_model(paths)}, request, [&] {
-         return build_reconstruction_manifest(request,
-                                              database_ ? &database_->fingerprint : nullptr);
+         return build_reconstruction_manifest(request, database ? &*database : nullptr);
        })));
   if (!inputs.reference_image && !state.brush_complete) return manifests;
   const auto dataset = take("trainingDataset", {dataset_folder(paths)}, request,

@@ -30,7 +30,6 @@ class ManifestCapture {
                                 const std::function<Result<ArtifactManifest>()>& build);
 
   std::map<std::string, Taken> taken_;
-  std::optional<reconstruction::ValidatedColmapDatabase> database_;
 };
 
 }  // namespace torvane::pipeline

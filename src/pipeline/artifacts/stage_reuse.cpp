@@ -70,14 +70,13 @@ class Proof {
   // False when there is a database that can't be gone on with.
   Result<bool> prove_database() {
     const bool exists = platform::path_exists(database_path(paths_));
-    auto database = TRY(normalize_artifact_result(
+    database_ = TRY(normalize_artifact_result(
         reconstruction::fingerprint_colmap_database_stable(database_path(paths_), cancel_),
         cancel_));
-    if (!database) {
+    if (!database_) {
       state_.features_complete = state_.matching_complete = false;
       return !exists;
     }
-    database_ = std::move(database->fingerprint);
     const bool had_features = state_.features_complete, had_matches = state_.matching_complete;
     if (had_features)
       state_.features_complete =

@@ -60,7 +60,7 @@ class EarlierBridge : public engines::ScriptedEngines {
     found["work/colmap/database.db"] =
         reconstruction::fingerprint_colmap_database_stable(paths.colmap_dir / "database.db")
             .value()
-            .fingerprint.matches_fingerprint;
+            .matches_fingerprint;
     return found;
   }
 

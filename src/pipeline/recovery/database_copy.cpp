@@ -11,7 +11,7 @@ namespace {
 
 Result<std::string> identity_of(const Path& database, const CancelToken& cancel) {
   return TRY(reconstruction::fingerprint_colmap_database_stable(database, cancel))
-      .fingerprint.matches_fingerprint;
+      .matches_fingerprint;
 }
 
 Result<> copy_pages(const Path& source, const Path& target, const CancelToken& cancel) {

@@ -158,8 +158,7 @@ TEST_F(Recovery, SettlesTheDatabaseOfAKilledEngine) {
   EXPECT_TRUE(reconstruction::check_database_sidecars(run.database()));
 
   // What is known of it holds, until its matches are others.
-  const auto known =
-      reconstruction::fingerprint_colmap_database_stable(run.database())->fingerprint;
+  const auto known = reconstruction::fingerprint_colmap_database_stable(run.database()).value();
   auto& kept = run.state.artifact_manifests.entries;
   kept["features"].semantic_identity = known.features_fingerprint;
   kept["matching"].semantic_identity = known.matches_fingerprint;
@@ -195,8 +194,7 @@ TEST_F(Recovery, CopiesDatabasesOnlyWithinTheProject) {
   reconstruction::write_database(reconstruction::small_scene(), source);
   reconstruction::change_database(source, "PRAGMA journal_mode=WAL");
   const auto identity = [&](const Path& database) {
-    return reconstruction::fingerprint_colmap_database_stable(database)
-        ->fingerprint.matches_fingerprint;
+    return reconstruction::fingerprint_colmap_database_stable(database)->matches_fingerprint;
   };
   ASSERT_TRUE(backup_colmap_database(root, source, target, cancel));
   EXPECT_EQ(identity(target), identity(source));

@@ -27,9 +27,9 @@ Result<std::string_view> find_change(const Run& run) {
     const auto entry = kept.find(stage);
     return entry != kept.end() && entry->second.semantic_identity != fingerprint;
   };
-  if (run.state.features_complete && differs("features", settled->fingerprint.features_fingerprint))
+  if (run.state.features_complete && differs("features", settled->features_fingerprint))
     return "sqlite_recovery_features_changed";
-  if (run.state.matching_complete && differs("matching", settled->fingerprint.matches_fingerprint))
+  if (run.state.matching_complete && differs("matching", settled->matches_fingerprint))
     return "sqlite_recovery_matching_changed";
   return "";
 }

@@ -3,6 +3,7 @@
 #include <numeric>
 #include <unordered_map>
 
+#include "base/guarded.h"
 #include "json/json.h"
 #include "reconstruction/colmap/validation_error.h"
 
@@ -14,11 +15,11 @@ class Fingerprinter {
   Fingerprinter(const ColmapDatabase& database, const CancelToken& cancel)
       : database_(database), cancel_(cancel) {}
 
-  Result<ColmapDatabaseFingerprint> run() {
+  Result<ColmapDatabaseFingerprint> run(DatabasePart upto) {
     TRY(database_.check_integrity(cancel_));
     TRY(read_images());
     TRY(hash_features());
-    TRY(hash_matches());
+    if (upto == DatabasePart::kMatches) TRY(hash_matches());
     return std::move(result_);
   }
 
@@ -232,24 +233,36 @@ Result<> hash_database_value(const SqliteQuery& row, int column, Sha256& digest)
 }
 
 Result<ColmapDatabaseFingerprint> fingerprint_colmap_database(const ColmapDatabase& database,
-                                                              const CancelToken& cancel) {
-  return Fingerprinter(database, cancel).run();
+                                                              const CancelToken& cancel,
+                                                              DatabasePart upto) {
+  return Fingerprinter(database, cancel).run(upto);
 }
 
-Result<ValidatedColmapDatabase> fingerprint_colmap_database_stable(
-    const Path& database, const CancelToken& cancel, const ValidatedColmapDatabase* earlier) {
+Result<ColmapDatabaseFingerprint> fingerprint_colmap_database_stable(const Path& database,
+                                                                     const CancelToken& cancel,
+                                                                     DatabasePart upto) {
+  struct Known {
+    platform::FileStatus file;
+    DatabasePart upto;
+    ColmapDatabaseFingerprint fingerprint;
+  };
+  static Guarded<std::optional<Known>> latest;
+
   TRY(cancel.check());
   TRY(check_database_sidecars(database));
   const auto before = TRY(platform::file_status(database));
-  if (earlier && before.is_untouched_since(earlier->file)) return *earlier;
+  if (const auto known = latest.hold();
+      *known && before.is_untouched_since((*known)->file) && (*known)->upto >= upto)
+    return (*known)->fingerprint;
 
   auto fingerprint =
-      TRY(fingerprint_colmap_database(TRY(ColmapDatabase::open_immutable(database)), cancel));
+      TRY(fingerprint_colmap_database(TRY(ColmapDatabase::open_immutable(database)), cancel, upto));
   TRY(cancel.check());
   TRY(check_database_sidecars(database));
   if (!TRY(platform::file_status(database)).is_untouched_since(before))
     return fail(Error::io(IoKind::kWouldBlock, "COLMAP database changed during validation"));
-  return ValidatedColmapDatabase{std::move(fingerprint), before};
+  *latest.hold() = Known{before, upto, fingerprint};
+  return fingerprint;
 }
 
 }  // namespace torvane::reconstruction

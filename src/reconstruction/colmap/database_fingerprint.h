@@ -16,9 +16,13 @@ struct DatabaseImage {
   bool operator==(const DatabaseImage&) const = default;
 };
 
+enum class DatabasePart { kFeatures, kMatches };
+
 struct ColmapDatabaseFingerprint {
   std::string features_fingerprint;  // cameras' ids, images, keypoints, descriptors
-  std::string matches_fingerprint;   // all that, the matches and what was found out with them
+  // All that, the matches and what was found out with them. Empty where only features were asked
+  // for.
+  std::string matches_fingerprint;
   std::map<std::string, DatabaseImage, std::less<>> images_by_name;
   uint64_t total_matches = 0;
 
@@ -28,22 +32,17 @@ struct ColmapDatabaseFingerprint {
 // Every image must have its camera, keypoints and descriptors, and every match must lead to
 // keypoints; anything else is an artifact_unavailable_error(). Memory grows with the number of
 // images, not with their features.
-Result<ColmapDatabaseFingerprint> fingerprint_colmap_database(const ColmapDatabase& database,
-                                                              const CancelToken& cancel = {});
+Result<ColmapDatabaseFingerprint> fingerprint_colmap_database(
+    const ColmapDatabase& database, const CancelToken& cancel = {},
+    DatabasePart upto = DatabasePart::kMatches);
 
 // Of the row that the query is at: equal values of different kinds differ.
 Result<> hash_database_value(const SqliteQuery& row, int column, Sha256& digest);
 
-// A fingerprint and the state of the file that it holds for.
-struct ValidatedColmapDatabase {
-  ColmapDatabaseFingerprint fingerprint;
-  platform::FileStatus file;
-};
-
 // The fingerprint of a file that others may touch. Changes that are pending or come meanwhile fail
-// as "would block". An earlier result is given back while the file is still the same.
-Result<ValidatedColmapDatabase> fingerprint_colmap_database_stable(
+// as "would block". The latest one is remembered while its file is still the same.
+Result<ColmapDatabaseFingerprint> fingerprint_colmap_database_stable(
     const Path& database, const CancelToken& cancel = {},
-    const ValidatedColmapDatabase* earlier = nullptr);
+    DatabasePart upto = DatabasePart::kMatches);
 
 }  // namespace torvane::reconstruction

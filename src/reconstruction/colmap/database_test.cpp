@@ -99,8 +99,6 @@ TEST_F(ColmapDatabaseTest, FingerprintRefusesWhatDoesNotFitTogether) {
 
 TEST_F(ColmapDatabaseTest, NoticesThatOthersWrite) {
   write_database(small_scene(), path);
-  const auto first = fingerprint_colmap_database_stable(path).value();
-
   const std::string zeros(8, '\0');
   const std::tuple<const char*, std::string, bool> sidecars[] = {
       {"database.db-wal", "", true},
@@ -122,14 +120,19 @@ TEST_F(ColmapDatabaseTest, NoticesThatOthersWrite) {
   EXPECT_EQ(fingerprint_colmap_database_stable(path).error().io_kind(), IoKind::kWouldBlock);
   ASSERT_TRUE(platform::remove_tree(folder / "database.db-wal"));
 
-  // An earlier answer serves as long as nobody has written, whatever the file's time says.
-  ValidatedColmapDatabase known = first;
-  known.fingerprint.total_matches = 77;
-  EXPECT_EQ(fingerprint_colmap_database_stable(path, {}, &known)->fingerprint.total_matches, 77u);
+  // What is known of it holds as long as nobody has written, whatever the file's time says.
+  const auto identity = [&](DatabasePart upto) {
+    const auto found = fingerprint_colmap_database_stable(path, {}, upto).value();
+    return std::pair(found.features_fingerprint, found.matches_fingerprint);
+  };
+  const auto features = identity(DatabasePart::kFeatures), all = identity(DatabasePart::kMatches);
+  EXPECT_EQ(features.first, all.first);
+  EXPECT_THAT(all.second, testing::StartsWith("artifact-matches-v2:"));
   const auto time = std::filesystem::last_write_time(path);
   change_database(path, "UPDATE two_view_geometries SET config=3");
   std::filesystem::last_write_time(path, time);
-  EXPECT_EQ(fingerprint_colmap_database_stable(path, {}, &known)->fingerprint.total_matches, 1u);
+  EXPECT_EQ(identity(DatabasePart::kMatches).first, all.first);
+  EXPECT_NE(identity(DatabasePart::kMatches).second, all.second);
 }
 
 TEST_F(ColmapDatabaseTest, AgreesWithTheModelMadeFromIt) {
