@@ -138,7 +138,10 @@ async function read_once() {
   const others = library.entries.filter(
     (entry) => !listed.has(entry) && !entry.task?.project_deleted && (!entry.project || entry.task?.status === 'failed'),
   );
+  const known = new Set(library.entries);
+  const came_back = !library.loading && entries.some((entry) => !known.has(entry) && entry.project?.workspaceTaskId);
   list([...others, ...entries]);
+  if (came_back) void read_tasks().catch(() => {}); // with their drive; the program told of their tasks before
   library.projectsRoot = overview.projectsRoot;
   library.projectsRootMissing = overview.projectsRootMissing ?? false;
   library.plannerEnabled = overview.plannerEnabled;
@@ -162,7 +165,7 @@ function entries_by(ids: (entry: Entry) => (string | null | undefined)[]) {
   return found;
 }
 
-// Once: later the program tells of every change. There are many, so the list doesn't wait for them.
+// Later the program tells of every change. There are many, so the list doesn't wait for them.
 async function read_tasks() {
   const newest_first = await get_shared_tasks();
   const by_project = entries_by(project_ids);
