@@ -112,7 +112,7 @@ std::string redacted(std::string_view text, const Known& known) {
 
 void redact(Value& value, const Known& known) {
   if (const auto* text = value.string()) {
-    value = redacted(*text, known);
+    value = redacted(in_english(*text), known);
   } else if (auto* items = value.array()) {
     for (Value& item : *items) redact(item, known);
   } else if (auto* members = value.object()) {

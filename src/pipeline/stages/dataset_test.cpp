@@ -1,8 +1,12 @@
+#include "json/json.h"
 #include "media/pictures/picture_fixtures.h"
 #include "pipeline/artifacts/stage_manifests.h"
 #include "pipeline/artifacts/training_dataset.h"
+#include "pipeline/inputs/input_identity.h"
+#include "pipeline/run/sparse_model.h"
 #include "pipeline/stages/stages.h"
 #include "pipeline/training/test_run.h"
+#include "reconstruction/colmap/model_files.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -73,6 +77,26 @@ TEST_F(DatasetStage, TakesPicturesAsTheyAre) {
   EXPECT_EQ(prepare(), "Native training image/camera dimensions mismatch");
   EXPECT_FALSE(platform::path_exists(description_file) ||
                platform::path_exists(run.dataset() / "sparse/0"));
+}
+
+// The first versions knew the pictures by place and time, in the order of their names.
+TEST_F(DatasetStage, OfTheFirstVersionsIsUsedAgain) {
+  trainer_knows("1");
+  std::swap(model.images[0], model.images[1]);
+  write_model();
+  ASSERT_EQ(prepare(), "");
+  const Path& frames = run.paths.frames_dir;
+  const auto pictures =
+      compute_input_identity({ImageFiles{{frames / "left.png", frames / "right.png"}}});
+  auto saved = *load_dataset_description(run.dataset());
+  saved.identity = *json::compact_text(json::Value(
+      json::Array{*reconstruction::hash_sparse_model_files(*current_sparse_model(run), {}),
+                  *pictures, json::Array{"left.png", "right.png"}, "fast", 1}));
+  saved.dataset.derivation_version = 0;
+  ASSERT_TRUE(save_dataset_description(saved));
+  const std::string before = description();
+  ASSERT_EQ(prepare(), "");
+  EXPECT_EQ(description(), before);
 }
 
 // Other phones than that of the first photo may have taken the second.
