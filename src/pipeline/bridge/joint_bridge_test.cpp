@@ -267,7 +267,7 @@ TEST_F(JointBridge, AVideoThatIsAwayIsAskedForOnce) {
     EXPECT_EQ(asked.error().file(), card);
     EXPECT_FALSE(platform::path_exists(bridge_workspace(project).work_dir));
 
-    EXPECT_TRUE(!comes_back || platform::rename_replacing(elsewhere, card));
+    EXPECT_TRUE(!comes_back || platform::copy_new(elsewhere, card));
     std::string warned;
     run.progress = [&](const process::StepProgress& step) {
       if (step.warning) warned += step.message + "\n";
