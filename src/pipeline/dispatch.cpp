@@ -4,6 +4,7 @@
 #include "pipeline/bridge/takeover.h"
 #include "pipeline/generation.h"
 #include "pipeline/older_versions/earlier.h"
+#include "pipeline/recovery/prepared_photos.h"
 #include "pipeline/recovery/retry_archive.h"
 #include "pipeline/recovery/run_folders.h"
 #include "pipeline/recovery/working_database.h"
@@ -89,6 +90,7 @@ Result<bool> finish_earlier_work(Run& run, PreparationLog& log) {
   TRY(clear_discarded_work(run, log));
   TRY(finish_joint_bridge(run));
   TRY(recover_working_database(run, log));
+  TRY(restore_photos(run));
   if (TRY(validate_generation_artifacts(run.paths, run.state, run.attempt_id, run.cancel(),
                                         run.digests)))
     TRY(save_pipeline_state(run.paths, run.state));

@@ -4,6 +4,13 @@
 #include "pipeline/inputs/input_paths.h"
 
 namespace torvane::pipeline {
+namespace {
+
+Error changed(const Path& file) {
+  return Error::message("INPUT_CHANGED: " + media::material_changed_error().detail()).about(file);
+}
+
+}  // namespace
 
 Result<std::string> compute_input_identity(const CaptureFiles& source) {
   if (const auto* folder = std::get_if<ImageFolder>(&source.value))
@@ -14,12 +21,11 @@ Result<std::string> compute_input_identity(const CaptureFiles& source) {
 }
 
 std::unexpected<Error> input_changed_error(const CaptureFiles& source) {
-  return input_changed_error(given_paths(source).front());
+  return fail(changed(given_paths(source).front()));
 }
 
 std::unexpected<Error> input_changed_error(const Path& file) {
-  return fail(
-      Error::message("INPUT_CHANGED: " + media::material_changed_error().detail()).about(file));
+  return fail(changed(file).with_advice("把素材恢复原样后，也可以继续。"));
 }
 
 Result<> check_inputs_unchanged(const GenerationInputs& inputs) {

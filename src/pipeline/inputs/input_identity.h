@@ -11,6 +11,7 @@ Result<std::string> compute_input_identity(const CaptureFiles& source);
 
 // "INPUT_CHANGED: ...", which names the video, the folder or the first of the photos.
 std::unexpected<Error> input_changed_error(const CaptureFiles& source);
+// The same of one file that a run still needs. It goes on when the capture is as it was.
 std::unexpected<Error> input_changed_error(const Path& file);
 
 // Fails with "INPUT_CHANGED: ..." when a material is not what its recorded identity says. Materials

@@ -1,3 +1,5 @@
+#include <fstream>
+
 #include "base/sha256.h"
 #include "pipeline/artifacts/manifest_capture.h"
 #include "pipeline/artifacts/training_dataset.h"
@@ -132,15 +134,18 @@ TEST_F(Stages, WorkMayBeDeletedAndIsDoneAgain) {
   const auto paths = projects.make({folder / "garden", folder / "house"});
   const std::string end = generate(paths);
   EXPECT_EQ(steps(), kEachOnce);
-  const std::pair<const char*, std::function<void()>> kDamages[] = {
-      {"all", [&] { std::filesystem::remove_all(paths.work_dir); }},
-      {"all of COLMAP", [&] { std::filesystem::remove_all(paths.colmap_dir); }},
-      {"a frame", [&] { std::filesystem::remove(paths.frames_dir / house[0]); }},
-      {"the database, and not what waits beside it", [&] {
-         std::filesystem::remove(paths.colmap_dir / "database.db");
-         write_file(paths.colmap_dir / "database.db-wal", "more");
-       }}};
-  for (const auto& [what, damage] : kDamages) {
+  const struct {
+    const char* what;
+    std::function<void()> damage;
+    Names done_again = kEachOnce;
+  } kDamages[] = {{"all", [&] { std::filesystem::remove_all(paths.work_dir); }},
+                  {"all of COLMAP", [&] { std::filesystem::remove_all(paths.colmap_dir); }},
+                  {"a photo", [&] { std::filesystem::remove(paths.frames_dir / house[0]); }, {}},
+                  {"the database, and not what waits beside it", [&] {
+                     std::filesystem::remove(paths.colmap_dir / "database.db");
+                     write_file(paths.colmap_dir / "database.db-wal", "more");
+                   }}};
+  for (const auto& [what, damage, done_again] : kDamages) {
     // Positions had placed the model, which goes with the rest.
     PipelineStateFile placed = state(paths);
     placed.gps = GpsCheckpoint{.status = "complete", .output_identity = "of the placed model"};
@@ -148,9 +153,28 @@ TEST_F(Stages, WorkMayBeDeletedAndIsDoneAgain) {
     damage();
     write("run", "0\n");  // COLMAP answers as before
     EXPECT_EQ(generate(paths), end) << what;
-    EXPECT_EQ(steps(), kEachOnce) << what;
+    EXPECT_EQ(steps(), done_again) << what;
     EXPECT_EQ(registered(paths), both(garden, house)) << what;
   }
+}
+
+// Pictures are second names of photos, and some programs change a photo without making a new file.
+TEST_F(Stages, AnOverwrittenPhotoOnlyHasToBePutBack) {
+  colmap_knows(garden);
+  mapper_makes(1, garden);
+  const auto paths = projects.make({folder / "garden"});
+  const std::string end = generate(paths);
+  EXPECT_THAT(steps(), testing::Contains("mapper"));
+  std::filesystem::remove(folder / "garden/0.jpg");
+  std::ofstream(folder / "garden/1.jpg") << "edited";
+  const auto refused = dispatch_generation_run({.paths = paths, .engines = engines}, run);
+  ASSERT_FALSE(refused);
+  EXPECT_THAT(refused.error().detail(), StartsWith("INPUT_CHANGED"));
+  EXPECT_EQ(refused.error().file(), folder / "garden/1.jpg");
+
+  write_file(folder / "garden/1.jpg", media::fixtures::jpeg({40, 30}));
+  EXPECT_EQ(generate(paths), end);
+  EXPECT_THAT(steps(), ElementsAre());
 }
 
 // Their memory card is in the camera again, or the project was carried to another machine.
@@ -172,7 +196,8 @@ TEST_F(Stages, CapturesAreNotMissedOnceTheirPicturesAreTaken) {
   std::filesystem::remove(paths.frames_dir / garden[0]);
   EXPECT_THAT(generate(paths), HasSubstr("No such file"));
   std::filesystem::rename(folder / "away", folder / "garden");
-  generate(paths);
+  EXPECT_EQ(generate(paths), end);
+  EXPECT_THAT(steps(), ElementsAre());
   EXPECT_EQ(registered(paths), both(garden, house));
 }
 

@@ -89,7 +89,6 @@ TEST_F(TakenCaptures, AreKnownByWhatTheyHold) {
       EXPECT_THAT(go_on(paths), HasSubstr("path=" + file.native()));
       replace();
       EXPECT_THAT(go_on(paths), HasSubstr("INPUT_CHANGED"));
-      EXPECT_FALSE(state(paths).inputs->prepared);
       copy_back(capture);
       EXPECT_EQ(go_on(paths), "");
       EXPECT_TRUE(state(paths).inputs->prepared);
