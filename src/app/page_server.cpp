@@ -1,5 +1,6 @@
 #include "app/page_server.h"
 
+#include <gio/gunixinputstream.h>
 #include <libsoup/soup.h>
 
 #include <thread>
@@ -69,20 +70,22 @@ void finish(const Request& request, Answer answer) {
          std::move(answer.body));
 }
 
+// WebKit asks for a few kilobytes at a time. Of a file GLib would read each of them on another
+// thread.
+Result<> send_file(const Request& request, const Path& path) {
+  const auto file = TRY(platform::File::open(path));
+  const auto status = TRY(file.status());
+  GInputStream* stream = g_unix_input_stream_new(TRY(file.pipe()).release(), TRUE);
+  finish(request, {.content_type = "application/octet-stream"}, stream,
+         static_cast<gint64>(status.size));
+  return {};
+}
+
 void serve_user_file(const Request& request, const std::string& encoded,
                      const commands::Services& services) {
   const auto path = percent_decoded(encoded);
-  if (path && services.assets.allows(*path)) {
-    GFile* file = g_file_new_for_path(path->c_str());
-    GFileInputStream* stream = g_file_read(file, nullptr, nullptr);
-    g_object_unref(file);
-    const auto status = platform::file_status(*path);
-    if (stream && status)
-      return finish(request, {.content_type = "application/octet-stream"}, G_INPUT_STREAM(stream),
-                    static_cast<gint64>(status->size));
-    if (stream) g_object_unref(stream);
-  }
-  finish(request, {.status = 404, .content_type = "text/plain"}, "");
+  if (!path || !services.assets.allows(*path) || !send_file(request, *path))
+    finish(request, {.status = 404, .content_type = "text/plain"}, "");
 }
 
 void serve_file(const Request& request, const std::string& path) {

@@ -30,17 +30,6 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
-struct Pipe {
-  Descriptor read, write;
-  static Result<Pipe> make() {
-    int ends[2];
-    if (::pipe2(ends, O_CLOEXEC) != 0) return fail(Error::io(errno));
-    // Fewer switches between the two programs; a refusal does no harm.
-    ::fcntl(ends[0], F_SETPIPE_SZ, 1 << 20);
-    return Pipe{Descriptor(ends[0]), Descriptor(ends[1])};
-  }
-};
-
 std::vector<std::string> merged_environment(const ChildProgram& program) {
   std::map<std::string, std::string> variables;
   for (char** entry = environ; *entry; ++entry) {

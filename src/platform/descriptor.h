@@ -3,6 +3,8 @@
 
 #include <utility>
 
+#include "base/result.h"
+
 namespace torvane::platform {
 
 class Descriptor {
@@ -23,6 +25,11 @@ class Descriptor {
 
  private:
   int number_ = -1;
+};
+
+struct Pipe {
+  Descriptor read, write;
+  static Result<Pipe> make();
 };
 
 // A program may be started with standard streams closed. The next file that is opened would take

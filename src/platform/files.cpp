@@ -8,8 +8,10 @@
 
 #include <cerrno>
 #include <climits>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <thread>
 
 #include "base/failure_name.h"
 #include "platform/never_anew.h"
@@ -214,6 +216,26 @@ Result<> File::write_at(uint64_t offset, std::string_view bytes) const {
     offset += count;
   }
   return {};
+}
+
+Result<Descriptor> File::pipe() const {
+  Pipe pipe = TRY(Pipe::make());
+  const int again = ::fcntl(descriptor(), F_DUPFD_CLOEXEC, 0);
+  if (again == -1) return system_failure(*this);
+  try {
+    std::thread([from = File(Descriptor(again)), to = File(std::move(pipe.write))] {
+      sigset_t broken_pipe;  // of readers that go early
+      sigemptyset(&broken_pipe);
+      sigaddset(&broken_pipe, SIGPIPE);
+      pthread_sigmask(SIG_BLOCK, &broken_pipe, nullptr);
+      std::string block(1 << 20, '\0');
+      for (auto size = from.read(block); size && *size > 0; size = from.read(block))
+        if (!to.write({block.data(), *size})) return;
+    }).detach();
+  } catch (const std::system_error&) {  // the system gives no more threads
+    return fail(Error::io(EAGAIN));
+  }
+  return std::move(pipe.read);
 }
 
 Result<> File::sync() const {

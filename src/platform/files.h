@@ -70,6 +70,9 @@ class File {
   Result<size_t> read_at(uint64_t offset, std::span<char> buffer) const;
   Result<> write(std::string_view bytes) const;
   Result<> write_at(uint64_t offset, std::string_view bytes) const;
+  // What is left to read, through a pipe that another thread fills. It ends early when reading
+  // fails.
+  Result<Descriptor> pipe() const;
   // Until the bytes are on the disk.
   Result<> sync() const;
   Result<FileStatus> status() const;

@@ -141,6 +141,22 @@ TEST_F(Files, ReadingHasLimits) {
   EXPECT_EQ(read_file(folder / "zeros").error().io_kind(), IoKind::kInvalidData);
 }
 
+TEST_F(Files, CanBeReadThroughPipes) {
+  std::string bytes(3'000'000, '\0');
+  for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<char>(i % 251);
+  const Path path = write("model", bytes);
+  const auto read = [&](size_t most) {
+    const auto pipe = File::open(path).value().pipe().value();  // the file itself may be closed
+    std::string found(most, '\0');
+    size_t size = 0;
+    for (ssize_t got = 1; got > 0 && size < most; size += got)
+      got = ::read(pipe.number(), &found[size], most - size);
+    return found.substr(0, size);
+  };
+  EXPECT_TRUE(read(bytes.size() + 1) == bytes);
+  EXPECT_TRUE(read(10) == bytes.substr(0, 10)) << "whoever goes early leaves nobody waiting";
+}
+
 TEST_F(Files, NobodyElseLooksIntoTemporaryOnes) {
   using std::filesystem::perms;
   EXPECT_EQ(std::filesystem::status(folder).permissions(), perms::owner_all);
