@@ -10,6 +10,12 @@ target_precompile_headers(page_types REUSE_FROM standard_headers)
 add_custom_command(OUTPUT ${page_types} COMMAND page_types ${web}/src/program DEPENDS page_types)
 add_custom_target(write_page_types ALL DEPENDS ${page_types})
 
+# Else there would be another set of files after the first build, and all would be configured again.
+foreach(file ${page_types})
+  if(NOT EXISTS ${file})
+    file(TOUCH ${file})
+  endif()
+endforeach()
 file(GLOB_RECURSE page_sources CONFIGURE_DEPENDS ${web}/src/* ${web}/runtime/* ${web}/public/*)
 file(GLOB page_settings CONFIGURE_DEPENDS ${web}/*.html ${web}/*.json ${web}/*.ts ${web}/*.js)
 list(FILTER page_sources EXCLUDE REGEX "\\.test\\.ts$")
@@ -20,5 +26,5 @@ add_custom_command(OUTPUT ${packed_pages}
                    DEPENDS ${page_types} ${page_sources} ${page_settings}
                            ${CMAKE_SOURCE_DIR}/tools/build-pages
                            ${CMAKE_SOURCE_DIR}/tools/pack-pages
-                   COMMENT "Building the pages" VERBATIM)
+                   USES_TERMINAL COMMENT "Building the pages" VERBATIM)
 add_custom_target(pages DEPENDS ${packed_pages})

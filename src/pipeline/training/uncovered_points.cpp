@@ -1,5 +1,6 @@
 #include "pipeline/training/uncovered_points.h"
 
+#define BOOST_ALLOW_DEPRECATED_HEADERS  // Boost's geometry takes one of its own
 #include <boost/geometry.hpp>
 #include <boost/geometry/index/rtree.hpp>
 #include <cmath>
