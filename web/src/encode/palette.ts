@@ -40,8 +40,7 @@ export function make_palette(rows: Int16Array, width: number, most: number, tell
 
     // Two steps of the power method, from any row that isn't the mean.
     const first = members[from]! * width;
-    const across = new Float32Array(width);
-    for (let k = 0; k < width; ++k) across[k] = rows[first + k]! - mean[k]! + (k % 2 ? 1 : -1);
+    let across = mean.map((value, k) => rows[first + k]! - value + (k % 2 ? 1 : -1));
     let spread = 0;
     for (let round = 0; round < 2; ++round) {
       const next = new Float32Array(width);
@@ -51,15 +50,11 @@ export function make_palette(rows: Int16Array, width: number, most: number, tell
         for (let k = 0; k < width; ++k) along += (rows[row + k]! - mean[k]!) * across[k]!;
         for (let k = 0; k < width; ++k) next[k]! += (rows[row + k]! - mean[k]!) * along;
       }
-      let square = 0;
-      for (let k = 0; k < width; ++k) square += next[k]! * next[k]!;
-      const length = Math.sqrt(square) || 1;
+      const length = Math.sqrt(next.reduce((sum, value) => sum + value * value, 0)) || 1;
       spread = (length / seen) * (to - from);
-      for (let k = 0; k < width; ++k) across[k] = next[k]! / length;
+      across = next.map((value) => value / length);
     }
-    let middle = 0;
-    for (let k = 0; k < width; ++k) middle += mean[k]! * across[k]!;
-    return { across, middle, spread };
+    return { across, middle: mean.reduce((sum, value, k) => sum + value * across[k]!, 0), spread };
   }
 
   // Finds up to `share` entries for the members from `from` to `to`, which are no fewer.

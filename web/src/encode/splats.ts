@@ -27,7 +27,8 @@ export const harmonic_unit = 4096;
 export async function gather_splats(model: Pieces): Promise<Splats> {
   let splats!: Splats;
   await read_splats(model, ({ count, stride, bands, at }) => {
-    const rest = (bands + 1) ** 2 - 1;
+    // Not `** 2`: WebKit takes that for a fraction, and all that is counted with it, at a tenth of the speed.
+    const rest = (bands + 1) * (bands + 1) - 1;
     const [places, sizes, quats, colours, opacities] = [3, 3, 4, 3, 1].map(
       (values) => new Float32Array(count * values),
     ) as [Float32Array, Float32Array, Float32Array, Float32Array, Float32Array];
