@@ -18,13 +18,13 @@ READ = """
     const call = (name, args) =>
         fetch('/command/' + name, {method: 'POST', body: JSON.stringify(args)}).then((reply) => reply.json());
     window.answer = null;
-    (async () => {
+    (async (...arguments) => {
         const {assetPath} = await call('prepare_gaussian_preview', {projectId: arguments[0]});
         const begin = performance.now();
-        const pieces = (await fetch('/staged' + assetPath)).body.getReader();
+        const pieces = (await fetch('/staged' + assetPath + arguments[1])).body.getReader();
         while (!(await pieces.read()).done);
         window.answer = (performance.now() - begin) / 1000;
-    })();"""
+    })(...arguments);"""
 SEND = """
     window.answer = null;
     (async () => {
@@ -59,9 +59,9 @@ def main():
             answer = wait_for(lambda: program.run("return window.answer"))
             return answer, program.use.processor() - before
 
-        for _ in range(3):
-            print("{:.1f} s to read {} splats, {:.1f} s of processor".format(
-                *(lambda took, used: (took, count, used))(*wait_for_answer(READ, project))))
+        for what, query in ("whole", ""), ("without angles", "?flat"):
+            took, used = wait_for_answer(READ, project, query)
+            print(f"{took:.1f} s to read {count} splats {what}, {used:.1f} s of processor")
         for _ in range(10):
             wait_for_answer(SEND)
             print(f"{program.use.memory():.0f} MB after 100 MB more were sent")

@@ -11,6 +11,7 @@
 #include "base/text.h"
 #include "base/url.h"
 #include "platform/files.h"
+#include "reconstruction/splats/flat_model.h"
 
 namespace torvane::app {
 namespace {
@@ -21,7 +22,7 @@ using Request = std::shared_ptr<WebKitURISchemeRequest>;
 
 constexpr std::string_view kOrigin = "torvane://app";
 constexpr std::string_view kCommands = "/command/";
-constexpr std::string_view kUserFiles = "/staged";  // an absolute path follows
+constexpr std::string_view kUserFiles = "/staged";  // an absolute path follows, and maybe ?flat
 
 constexpr const char* kPolicy =
     "default-src 'self'; script-src 'self' 'wasm-unsafe-eval'; img-src 'self' blob: data:; "
@@ -72,19 +73,37 @@ void finish(const Request& request, Answer answer) {
 
 // WebKit asks for a few kilobytes at a time. Of a file GLib would read each of them on another
 // thread.
-Result<> send_file(const Request& request, const Path& path) {
-  const auto file = TRY(platform::File::open(path));
-  const auto status = TRY(file.status());
-  GInputStream* stream = g_unix_input_stream_new(TRY(file.pipe()).release(), TRUE);
-  finish(request, {.content_type = "application/octet-stream"}, stream,
-         static_cast<gint64>(status.size));
+Result<> send(const Request& request, uint64_t size,
+              std::function<void(const platform::File& pipe)> write) {
+  GInputStream* stream =
+      g_unix_input_stream_new(TRY(platform::read_from(std::move(write))).release(), TRUE);
+  finish(request, {.content_type = "application/octet-stream"}, stream, static_cast<gint64>(size));
   return {};
+}
+
+Result<> send_file(const Request& request, const Path& path) {
+  const auto file = std::make_shared<platform::File>(TRY(platform::File::open(path)));
+  return send(request, TRY(file->status()).size, [file](const platform::File& pipe) {
+    std::string block(1 << 20, '\0');
+    for (auto size = file->read(block); size && *size > 0; size = file->read(block))
+      if (!pipe.write({block.data(), *size})) return;
+  });
+}
+
+Result<> send_flat(const Request& request, const Path& path) {
+  const auto model =
+      std::make_shared<reconstruction::FlatModel>(TRY(reconstruction::FlatModel::open(path)));
+  return send(request, model->size(),
+              [model](const platform::File& pipe) { (void)model->write_to(pipe); });
 }
 
 void serve_user_file(const Request& request, const std::string& encoded,
                      const commands::Services& services) {
   const auto path = percent_decoded(encoded);
-  if (!path || !services.assets.allows(*path) || !send_file(request, *path))
+  const bool is_flat =
+      std::string_view(webkit_uri_scheme_request_get_uri(request.get())).ends_with("?flat");
+  if (!path || !services.assets.allows(*path) ||
+      !(is_flat ? send_flat(request, *path) : send_file(request, *path)))
     finish(request, {.status = 404, .content_type = "text/plain"}, "");
 }
 

@@ -8,7 +8,6 @@
 
 #include <cerrno>
 #include <climits>
-#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <thread>
@@ -218,26 +217,6 @@ Result<> File::write_at(uint64_t offset, std::string_view bytes) const {
   return {};
 }
 
-Result<Descriptor> File::pipe() const {
-  Pipe pipe = TRY(Pipe::make());
-  const int again = ::fcntl(descriptor(), F_DUPFD_CLOEXEC, 0);
-  if (again == -1) return system_failure(*this);
-  try {
-    std::thread([from = File(Descriptor(again)), to = File(std::move(pipe.write))] {
-      sigset_t broken_pipe;  // of readers that go early
-      sigemptyset(&broken_pipe);
-      sigaddset(&broken_pipe, SIGPIPE);
-      pthread_sigmask(SIG_BLOCK, &broken_pipe, nullptr);
-      std::string block(1 << 20, '\0');
-      for (auto size = from.read(block); size && *size > 0; size = from.read(block))
-        if (!to.write({block.data(), *size})) return;
-    }).detach();
-  } catch (const std::system_error&) {  // the system gives no more threads
-    return fail(Error::io(EAGAIN));
-  }
-  return std::move(pipe.read);
-}
-
 Result<> File::sync() const {
   if (uninterrupted([&] { return ::fsync(descriptor()); }) != 0) return system_failure(*this);
   return {};
@@ -413,6 +392,18 @@ Result<Path> absolute_path(const Path& path) {
     result = std::filesystem::weakly_canonical(result, error);
   if (error) return fail(Error::io(error.value(), path));
   return tidy(result);
+}
+
+Result<Descriptor> read_from(std::function<void(const File& pipe)> write) {
+  Pipe pipe = TRY(Pipe::make());
+  try {
+    std::thread([write = std::move(write), to = File(std::move(pipe.write))] {
+      write(to);
+    }).detach();
+  } catch (const std::system_error&) {  // the system gives no more threads
+    return fail(Error::io(EAGAIN));
+  }
+  return std::move(pipe.read);
 }
 
 }  // namespace torvane::platform

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <limits>
 #include <optional>
 #include <span>
@@ -70,9 +71,6 @@ class File {
   Result<size_t> read_at(uint64_t offset, std::span<char> buffer) const;
   Result<> write(std::string_view bytes) const;
   Result<> write_at(uint64_t offset, std::string_view bytes) const;
-  // What is left to read, through a pipe that another thread fills. It ends early when reading
-  // fails.
-  Result<Descriptor> pipe() const;
   // Until the bytes are on the disk.
   Result<> sync() const;
   Result<FileStatus> status() const;
@@ -83,9 +81,14 @@ class File {
   int descriptor() const { return descriptor_.number(); }
 
  private:
+  friend Result<Descriptor> read_from(std::function<void(const File& pipe)> write);
   explicit File(Descriptor descriptor) : descriptor_(std::move(descriptor)) {}
   Descriptor descriptor_;
 };
+
+// The reading end of a pipe. On another thread `write` gets the other end, where writing fails once
+// nobody reads any more.
+Result<Descriptor> read_from(std::function<void(const File& pipe)> write);
 
 // The whole content; a larger file than the limit is an error of kind InvalidData.
 Result<std::string> read_file(const Path& path,

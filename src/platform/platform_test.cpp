@@ -11,7 +11,9 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <fstream>
+#include <future>
 
 #include "base/sha256.h"
 #include "platform/file_digest.h"
@@ -141,20 +143,26 @@ TEST_F(Files, ReadingHasLimits) {
   EXPECT_EQ(read_file(folder / "zeros").error().io_kind(), IoKind::kInvalidData);
 }
 
-TEST_F(Files, CanBeReadThroughPipes) {
-  std::string bytes(3'000'000, '\0');
-  for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<char>(i % 251);
-  const Path path = write("model", bytes);
+TEST_F(Files, WhatIsMadeMeanwhileCanBeRead) {
+  const auto ignored = std::signal(SIGPIPE, SIG_IGN);  // as the programs do
+  const std::string bytes(3'000'000, 'x');
   const auto read = [&](size_t most) {
-    const auto pipe = File::open(path).value().pipe().value();  // the file itself may be closed
+    const auto all_written = std::make_shared<std::promise<bool>>();
+    const auto pipe = read_from([=, &bytes](const File& to) {
+                        all_written->set_value(to.write(bytes).has_value());
+                      }).value();
     std::string found(most, '\0');
     size_t size = 0;
     for (ssize_t got = 1; got > 0 && size < most; size += got)
       got = ::read(pipe.number(), &found[size], most - size);
-    return found.substr(0, size);
+    return std::pair(found.substr(0, size) == bytes.substr(0, most), all_written->get_future());
   };
-  EXPECT_TRUE(read(bytes.size() + 1) == bytes);
-  EXPECT_TRUE(read(10) == bytes.substr(0, 10)) << "whoever goes early leaves nobody waiting";
+  auto [is_whole, all_written] = read(bytes.size() + 1);
+  EXPECT_TRUE(is_whole && all_written.get());
+  auto [is_begun, rest_written] = read(10);
+  EXPECT_TRUE(is_begun);
+  EXPECT_FALSE(rest_written.get()) << "whoever goes early leaves nobody waiting";
+  std::signal(SIGPIPE, ignored);
 }
 
 TEST_F(Files, NobodyElseLooksIntoTemporaryOnes) {

@@ -9,7 +9,7 @@ import { placing, unplaced, type Placement } from './place';
 import { read_splats, type SplatLayout } from './read';
 
 // Above this many, colours don't change with the angle: that halves the memory.
-const most_with_angles = 3_000_000;
+export const most_with_angles = 3_000_000;
 
 // A frame that takes longer is answered with half the size and every third splat while the view moves.
 const slow_frame = 80;

@@ -14,7 +14,7 @@ import { Edits, type EditState } from '../model/edits';
 import { unplaced, type Placement } from '../model/place';
 import { pieces_of } from '../model/read';
 import { inverted } from '../model/select';
-import { Stage } from '../model/stage';
+import { Stage, most_with_angles } from '../model/stage';
 import { lies_by_mistake, show_all, start_view, upright } from '../model/start';
 import { steer } from '../model/steer';
 import { SavedEdits } from './edits.svelte';
@@ -246,8 +246,8 @@ function is_unplaced({ position, rotation, scale }: Placement) {
 }
 
 // A file that the program has opened to the page, until it opens another model.
-async function staged(path: string) {
-  const reply = await fetch(`/staged${path.split('/').map(encodeURIComponent).join('/')}`);
+async function staged(path: string, query = '') {
+  const reply = await fetch(`/staged${path.split('/').map(encodeURIComponent).join('/')}${query}`);
   if (!reply.ok) throw 'Gaussian 预览读取会话已结束';
   return reply;
 }
@@ -258,8 +258,9 @@ async function read_mask(path: string, splats: number): Promise<Bits> {
   return mask;
 }
 
-async function* bytes_of({ assetPath, readToken, fileSize }: GaussianPreview): AsyncGenerator<Uint8Array> {
-  if (assetPath) return yield* pieces_of(await staged(assetPath));
+async function* bytes_of(model: GaussianPreview): AsyncGenerator<Uint8Array> {
+  const { assetPath, readToken, fileSize, splatCount } = model;
+  if (assetPath) return yield* pieces_of(await staged(assetPath, splatCount > most_with_angles ? '?flat' : ''));
   // The next two are on their way while one is read.
   const read = (offset: number) =>
     offset < fileSize ? read_gaussian_preview_chunk({ previewToken: readToken!, offset, length: chunk }) : null;
