@@ -72,5 +72,6 @@ void end_if_interrupted() {
 }
 
 bool errors_go_to_terminal() { return ::isatty(STDERR_FILENO) == 1; }
+bool results_go_to_terminal() { return ::isatty(STDOUT_FILENO) == 1; }
 
 }  // namespace torvane::platform

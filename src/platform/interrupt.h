@@ -16,7 +16,8 @@ void cancel_on_interrupt(const CancelToken& token);
 // Returns when none has come.
 void end_if_interrupted();
 
-// Someone may be looking at what goes to standard error.
+// Someone may be looking at what goes to standard error, or to standard output.
 bool errors_go_to_terminal();
+bool results_go_to_terminal();
 
 }  // namespace torvane::platform

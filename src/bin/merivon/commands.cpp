@@ -3,6 +3,7 @@
 #include "base/failure_name.h"
 #include "base/text.h"
 #include "bin/merivon/generate.h"
+#include "bin/merivon/reader.h"
 #include "engines/engine_words.h"
 #include "engines/ffprobe.h"
 #include "engines/health.h"
@@ -20,8 +21,8 @@ namespace {
 
 Result<Output> run_command(const Health&, const Console& console) {
   console.run.report({.message = "Checking the engines"});
-  const auto checks = engines::check_all_engines(
-      console.engines, engines::GpuDetectionMode::kForceFresh, console.run.cancel);
+  auto checks = engines::check_all_engines(console.engines, engines::GpuDetectionMode::kForceFresh,
+                                           console.run.cancel);
   TRY(console.run.cancel.check());
   // After its first line an engine that works tells which graphics cards it doesn't use.
   std::vector<std::string_view> remarks;
@@ -29,7 +30,12 @@ Result<Output> run_command(const Health&, const Console& console) {
     const auto told = check.can_start ? text_after(check.detail, "\n") : check.detail;
     if (told) remarks.push_back(*told);
   }
-  return Output{TRY(json::pretty_text(checks)), join(remarks, "\n")};
+  const std::string remark = join(remarks, "\n");
+  for (engines::EngineCheck& check : checks) {
+    check.detail = in_result(check.detail);
+    if (check.acceleration) check.acceleration->reason = in_result(check.acceleration->reason);
+  }
+  return Output{TRY(json::pretty_text(checks)), remark};
 }
 
 Result<media::ImageSequence> read_image_folder(const Path& folder, const Console& console) {

@@ -208,7 +208,10 @@ TEST_F(Failures, HealthTellsWhyACardIsNotUsed) {
   trainer("brush-cli 1.0.0", kTrainerHelp,
           "AdapterInfo { name: \"CPU\", device_type: IntegratedGpu, driver: \"cpu\" }, "
           "RefusedAdapter { name: \"A\", driver_info: \"1\", reason: MemoryFull }");
-  EXPECT_THAT(all_in_terminal("health", "en_GB.UTF-8"),
+  const std::string all = all_in_terminal("health", "en_GB.UTF-8");
+  EXPECT_THAT(all,
+              testing::HasSubstr("\"detail\": \"KestranoBrush kestrano-v1.0.0 can be started"));
+  EXPECT_THAT(all,
               testing::EndsWith("\nThe graphics card A (1) isn't used: its memory is full. Close "
                                 "other programs that use it, then check again.\n"));
 }

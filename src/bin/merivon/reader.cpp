@@ -6,21 +6,24 @@
 namespace torvane::merivon {
 namespace {
 
-std::optional<wording::Language> language() {
-  if (!platform::errors_go_to_terminal()) return std::nullopt;
-  return wording::system_language();
+std::string translated(std::string_view text, bool in_terminal) {
+  if (!in_terminal) return std::string(text);
+  return wording::translated(text, wording::system_language());
 }
 
 }  // namespace
 
 std::string for_reader(std::string_view text) {
-  const auto wanted = language();
-  return wanted ? wording::translated(text, *wanted) : std::string(text);
+  return translated(text, platform::errors_go_to_terminal());
 }
 
 std::string for_reader(const Error& error) {
-  const auto wanted = language();
-  return wanted ? wording::explain(error, *wanted).text() : error.text();
+  if (!platform::errors_go_to_terminal()) return error.text();
+  return wording::explain(error, wording::system_language()).text();
+}
+
+std::string in_result(std::string_view text) {
+  return translated(text, platform::results_go_to_terminal());
 }
 
 }  // namespace torvane::merivon

@@ -1,4 +1,4 @@
-// Whoever reads along on standard error. A person in a terminal reads the language that the locale
+// Whoever reads along. A person in a terminal reads the language that the locale
 // names; programs and all others get every text as it was made.
 #pragma once
 
@@ -12,5 +12,7 @@ namespace torvane::merivon {
 std::string for_reader(std::string_view text);
 // What has happened, to which file, and what to do now.
 std::string for_reader(const Error& error);
+// A text that is part of a result, which goes to standard output.
+std::string in_result(std::string_view text);
 
 }  // namespace torvane::merivon
