@@ -141,7 +141,8 @@ Result<VideoInfo> read_facts(const ProbeStream& stream, const std::optional<Prob
       format && format->duration ? parse_number<double>(*format->duration) : std::nullopt;
   if (!duration || !std::isfinite(*duration) || *duration <= 0)
     return unreadable("无法读取视频时长");
-  if (*duration < 0.25) return invalid("视频太短，至少需要 0.25 秒");
+  if (*duration < kShortestVideo)
+    return invalid(fmt::format("视频太短，至少需要 {} 秒", kShortestVideo));
   if (stream.width.value_or(0) == 0) return invalid("视频宽度无效");
   if (stream.height.value_or(0) == 0) return invalid("视频高度无效");
 

@@ -8,6 +8,8 @@
 
 namespace torvane::engines {
 
+inline constexpr double kShortestVideo = 0.25;  // seconds
+
 struct VideoInfo {
   double duration = 0;  // seconds
   // With square pixels; a viewer turns the picture by the rotation.

@@ -163,10 +163,7 @@ Result<PreparedPanoramas> prepare_panorama_images(const ImageSequence& photos,
 
   TRY(check_working_images(images, count, has_alpha, run.cancel));
   TRY(work.install());
-  return PreparedPanoramas{.source = photos.info,
-                           .image_count = count,
-                           .mask_count = has_alpha ? count : 0,
-                           .has_alpha = has_alpha};
+  return PreparedPanoramas{.image_count = count, .mask_count = has_alpha ? count : 0};
 }
 
 Result<std::vector<FrameOrigin>> panorama_image_records(const FrameSizePlan& plan,

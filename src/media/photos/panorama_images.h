@@ -17,10 +17,8 @@ Result<FrameSizePlan> plan_panorama_images(const ImageSequence& photos, Quality 
                                            const platform::FileDigests& digests = {});
 
 struct PreparedPanoramas {
-  ImageSequenceInfo source;
   uint64_t image_count = 0;
   uint64_t mask_count = 0;  // 0 when nothing is transparent; the masks are there all the same
-  bool has_alpha = false;
 };
 
 // Makes the working images of a plan, in place of all that stands in the target's folders. Photos

@@ -134,7 +134,7 @@ Result<> GpsRun::grow_model() {
   command.database = database_;
   command.output = folder_ / "native";
   if (!command.input_model) command.input_model = run_.authoritative_model();
-  command.gps_pose_priors = request_.metric;
+  command.gps_pose_priors = request_.true_scale;
   return reconstruction::run_colmap_mapper(command, step_, run_.context);
 }
 
@@ -212,8 +212,8 @@ Result<std::optional<GpsReconstruction>> GpsRun::place(const Path& model,
 }
 
 Result<std::optional<GpsReconstruction>> GpsRun::run() {
-  for (const char* command : {request_.metric ? "pose_prior_mapper" : "mapper", "spatial_matcher",
-                              "model_aligner", "model_transformer"})
+  for (const char* command : {request_.true_scale ? "pose_prior_mapper" : "mapper",
+                              "spatial_matcher", "model_aligner", "model_transformer"})
     if (!TRY(colmap_knows(command))) return refuse(fmt::format("This COLMAP has no {}", command));
 
   TRY(platform::remove_tree(folder_));
@@ -238,7 +238,7 @@ Result<std::optional<GpsReconstruction>> GpsRun::run() {
   const size_t before = TRY(reconstruction::read_colmap_images(run_.authoritative_model())).size();
   if (cameras.size() < before)
     return refuse(fmt::format("Only {} of {} images are left", cameras.size(), before));
-  if (request_.metric) return place(model, cameras);
+  if (request_.true_scale) return place(model, cameras);
 
   TRY(reconstruction::check_sparse_registration(model, run_.paths.colmap_frames_dir));
   TRY(platform::move_new(model, model_));

@@ -12,7 +12,7 @@ struct GpsRequest {
   GpsManifest manifest;  // with an origin
   // The positions are good enough to place the model, not only to tell which photos are near each
   // other.
-  bool metric = false;
+  bool true_scale = false;
   // That made the run's model. An input model stays what it is, but for one common move.
   reconstruction::MapperCommand mapper;
 };

@@ -32,10 +32,10 @@ ServiceResult<> list_authorized_directory(const Path& folder, const AuthorizedRo
 
 ServiceResult<> authorize_request_paths(const GenerationInputs& inputs,
                                         const AuthorizedRoots& roots) {
-  // Which pictures a reconstruction uses is read from its files.
+  // Before anything is read: the files of a reconstruction name its pictures.
   if (const auto* colmap = std::get_if<ReconstructionInput>(&inputs.value))
     TRY(list_authorized_directory(colmap->input.model, roots));
-  // Nothing is said of files elsewhere, not even whether they are there.
+  // Before anything is looked for: nobody learns from a refusal whether a file elsewhere exists.
   if (const auto* materials = std::get_if<CaptureInputs>(&inputs.value))
     for (const CaptureInput& item : materials->items)
       for (const Path& path : given_paths(item.source)) TRY(authorize_material_path(path, roots));

@@ -43,13 +43,6 @@ JSON_RECORD(CaptureAnalysis, required("id", &CaptureAnalysis::id),
             sparse("warnings", &CaptureAnalysis::warnings),
             sparse("beside", &CaptureAnalysis::beside));
 
-JSON_RECORD(ReshootSourceSummary, required("identity", &ReshootSourceSummary::identity),
-            required("imageCount", &ReshootSourceSummary::image_count),
-            required("points", &ReshootSourceSummary::points),
-            required("cameraCount", &ReshootSourceSummary::camera_count),
-            required("hasErp", &ReshootSourceSummary::has_erp),
-            required("reshootEligible", &ReshootSourceSummary::reshoot_eligible));
-
 namespace {
 
 using Dimensions = std::vector<std::array<uint32_t, 2>>;

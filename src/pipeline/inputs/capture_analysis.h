@@ -54,19 +54,6 @@ struct CaptureAnalysis {
   static const json::Type& json();
 };
 
-// The same for a reconstruction that COLMAP has already made.
-struct ReshootSourceSummary {
-  std::string identity;
-  uint64_t image_count = 0;
-  uint64_t points = 0;
-  uint64_t camera_count = 0;
-  bool has_erp = false;           // made from 360-degree pictures
-  bool reshoot_eligible = false;  // new captures can be added to it
-
-  bool operator==(const ReshootSourceSummary&) const = default;
-  static const json::Type& json();
-};
-
 // What is found in files is remembered while they stay the same. One analysis runs at a time. All
 // of these fail when the files change meanwhile.
 

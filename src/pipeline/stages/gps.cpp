@@ -76,14 +76,14 @@ Result<> place_model(Run& run, GpsManifest manifest, bool keeps_origin) {
   GpsRequest request{.mapper = TRY(mapper_command(run))};
   // A model that has its place stays there, whatever the new photos say.
   gps.has_true_scale = keeps_origin && request.mapper.input_model;
-  const bool metric =
+  const bool true_scale =
       !gps.has_true_scale && has_metric_gps_reference(manifest.records, *manifest.origin);
-  if (!metric && !has_sufficient_gps_geometry(manifest.records, *manifest.origin)) {
+  if (!true_scale && !has_sufficient_gps_geometry(manifest.records, *manifest.origin)) {
     revert_to_non_gps_reconstruction(run, "insufficient GPS geometry or positioning accuracy");
     return {};
   }
   request.manifest = std::move(manifest);
-  request.metric = metric;
+  request.true_scale = true_scale;
   const auto made = TRY(run_gps_reconstruction(run, request));
   if (!made) {
     revert_to_non_gps_reconstruction(run, "native GPS alignment did not pass validation");
@@ -93,7 +93,7 @@ Result<> place_model(Run& run, GpsManifest manifest, bool keeps_origin) {
   gps.transform = made->transform;
   gps.status = made->transform ? "complete" : "matching";
   gps.has_true_scale |= made->transform.has_value();
-  tell(run, metric
+  tell(run, true_scale
                 ? "[GPS] Validated local metric georeference; north and scale are estimates, not "
                   "survey guarantees"
                 : "[GPS] GPS used only for matching candidates; no new geographic orientation or "

@@ -1,4 +1,5 @@
-// What the planner measured and decided for a source, kept for telemetry.
+// What was measured while a capture was planned and connected. The run goes by it when it decides
+// on more frames, and the anonymous statistics are made from it.
 #pragma once
 
 #include <cstdint>

@@ -105,6 +105,8 @@ struct TaskRecord {
   std::optional<json::Value> result;  // a pipeline::PipelineResult
   std::vector<TaskRun> runs;          // oldest first
   std::optional<std::string> client_request_id;
+  // All that was asked for, word by word: a repeated request is compared with it. `choices_of()`
+  // says what it means.
   std::optional<json::Value> request_parameters;
   std::vector<activity::PipelineEvent> recent_events;
 
