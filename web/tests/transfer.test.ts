@@ -128,13 +128,16 @@ test('the menu beside it opens over what can be shared', () =>
     await page.getByRole('dialog').waitFor();
   }));
 
-test('another model opens when the export has ended', () =>
+test('another model opens when the export has ended, and so does the exported one', () =>
   sharing(async (page) => {
     await page.getByRole('button', { name: 'Video' }).click();
     await page.getByRole('button', { name: 'Make the video' }).click();
     await page.getByRole('progressbar', { name: 'Video' }).waitFor();
-    await page.getByRole('option', { name: 'Blue vase' }).click();
-    await page.getByText('“Garden pavilion” is being exported.').waitFor();
+    for (const name of ['Blue vase', 'Garden pavilion']) {
+      await page.getByRole('option', { name }).click();
+      await page.getByRole('heading', { name }).waitFor();
+      await page.getByText('“Garden pavilion” is being exported.').waitFor();
+    }
     expect(await sent(page, 'release_gaussian_preview')).toBeUndefined();
     await page.getByRole('button', { name: 'Cancel the export' }).click();
     await tools(page).waitFor();

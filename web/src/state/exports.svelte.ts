@@ -22,7 +22,7 @@ export class Export {
   constructor(
     readonly project: ProjectSummary,
     readonly form: Form,
-    model: OpenModel,
+    readonly model: OpenModel,
   ) {
     const work: Work = {
       project,
