@@ -226,7 +226,7 @@ test('what was opened or refused on one page is not on the next', () =>
   with_window({ scene: 'out_of_memory' }, async (page) => {
     await page.getByRole('option', { name: 'Courtyard walk' }).click();
     await page.getByRole('button', { name: 'Log' }).click();
-    await page.getByLabel('Log').waitFor();
+    await page.getByLabel('Log').filter({ hasText: /Training$/ }).waitFor(); // as the run's journal ends
     await page.getByRole('option', { name: 'Harbour' }).click();
     await page.getByText('Stopped.').waitFor();
     expect(await page.getByLabel('Log').count()).toBe(0);

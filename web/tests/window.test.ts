@@ -1,6 +1,6 @@
 // The list, the keyboard, and what the window remembers.
 import { expect, test } from 'vitest';
-import { change_window, sent, take_picture, update_task, use_browser, with_window } from './window';
+import { change_window, drop, sent, take_picture, update_task, use_browser, with_window } from './window';
 
 use_browser();
 
@@ -198,7 +198,14 @@ test('models whose drive is away are not gone without a word', () =>
   with_window({ scene: 'drive_away' }, async (page) => {
     await page.getByText("can't be found: /home/ann/Documents/Torvane").waitFor();
     await take_picture(page, 'drive-away');
-    await page.getByRole('button', { name: 'Settings' }).click();
+    await drop(page, 'courtyard-walk.mp4');
+    const generate = page.getByRole('button', { name: 'Generate' });
+    await generate.and(page.locator(':disabled')).waitFor();
+    await page.getByText('You can stop at any time').waitFor(); // it has been looked at
+    expect(await generate.isEnabled()).toBe(false);
+    await page.getByRole('button', { name: 'Settings' }).first().click();
     await page.getByRole('button', { name: 'Change…' }).click();
     await expect.poll(() => page.getByText("can't be found").count()).toBe(0);
+    await page.getByRole('button', { name: 'New model' }).click();
+    await generate.and(page.locator(':enabled')).waitFor();
   }));
