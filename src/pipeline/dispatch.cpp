@@ -7,6 +7,7 @@
 #include "pipeline/recovery/prepared_photos.h"
 #include "pipeline/recovery/retry_archive.h"
 #include "pipeline/recovery/run_folders.h"
+#include "pipeline/recovery/touched_pictures.h"
 #include "pipeline/recovery/working_database.h"
 #include "pipeline/stages/publication.h"
 #include "pipeline/stages/stages.h"
@@ -90,6 +91,7 @@ Result<bool> finish_earlier_work(Run& run, PreparationLog& log) {
   TRY(clear_discarded_work(run, log));
   TRY(finish_joint_bridge(run));
   TRY(recover_working_database(run, log));
+  TRY(read_touched_pictures(run));
   TRY(restore_photos(run));
   if (TRY(validate_generation_artifacts(run.paths, run.state, run.attempt_id, run.cancel(),
                                         run.digests)))

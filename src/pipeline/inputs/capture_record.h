@@ -15,7 +15,7 @@ struct CapturedFile {
   Path path;
   uint64_t size = 0;
   __int128 modified_nanos = 0;  // since 1970; spares reading the file again
-  std::string sha256;
+  std::string sha256;           // empty until it was read
   std::optional<media::GpsFix> position;  // of a photo that knows where it was taken
 
   bool operator==(const CapturedFile&) const = default;
@@ -37,18 +37,16 @@ using FilesByPath = std::unordered_map<std::string_view, const CapturedFile*>;
 FilesByPath files_by_path(const CaptureRecord* record);  // none without a record
 const CapturedFile* find_file(const FilesByPath& files, const Path& path);
 
-// Reads each of its files once. `digests` may know some already, and all of them afterwards.
-Result<CaptureRecord> record_capture(const CaptureInput& capture,
-                                     const platform::FileDigests& digests,
-                                     process::RunContext& run);
+// What the folder tells, before anything is read.
+Result<CaptureRecord> list_capture(const CaptureInput& capture);
 
-// Gives the record with the dates that the files have now, when they still hold the same: copies
-// get new dates, and those on a memory card move with the time zone. Only such files are read.
-// Fails as "INPUT_CHANGED" about one that was added or holds something else, and as not found about
-// one that is missing.
-Result<CaptureRecord> confirm_capture(const CaptureInput& capture, const CaptureRecord& record,
-                                      const platform::FileDigests& digests,
-                                      process::RunContext& run);
+// Sees to it that the files still hold the same: copies get new dates, and those on a memory card
+// move with the time zone. Only such files are read, and those that never were. The record takes
+// over at once what was found out, so that a run that is stopped here has less to do the next time.
+// Fails as "INPUT_CHANGED" about a file that was added or holds something else, and as not found
+// about one that is missing.
+Result<> confirm_capture(const CaptureInput& capture, CaptureRecord& record,
+                         const platform::FileDigests& digests, process::RunContext& run);
 
 // As far as it can be told without reading: some files are larger or smaller, or are new.
 bool has_visibly_changed(const CaptureFiles& capture, const CaptureRecord& record);

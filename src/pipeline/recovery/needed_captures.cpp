@@ -24,25 +24,22 @@ Result<> check_identity(const CaptureInput& capture) {
   return input_changed_error(capture.source);
 }
 
-Result<CaptureRecord> take_record(const Run& run, const CaptureInput& capture) {
-  TRY(check_identity(capture));
-  auto record = TRY(record_capture(capture, run.digests, run.context));
-  TRY(check_identity(capture));
-  return record;
-}
-
-// Kept at once: a run that is stopped has a record of all that it has read.
-Result<> keep(Run& run, CaptureRecord record) {
+// Its files are known before they are read, and each from the moment on when it was: whoever stops
+// a run that reads many GB goes on there, also when they have got other dates meanwhile.
+Result<> read_capture(Run& run, const CaptureInput& capture) {
   auto& records = run.inputs().captures;
-  const auto known = std::ranges::find(records, record.id, &CaptureRecord::id);
-  if (known == records.end()) {
-    records.push_back(std::move(record));
-  } else if (*known == record) {
-    return {};
-  } else {
-    *known = std::move(record);
+  if (!find_record(records, capture.id)) {
+    CaptureRecord listed = TRY(list_capture(capture));
+    TRY(check_identity(capture));
+    records.push_back(std::move(listed));
+    TRY(save_pipeline_state(run.paths, run.state));
   }
-  return save_pipeline_state(run.paths, run.state);
+  CaptureRecord& record = *std::ranges::find(records, capture.id, &CaptureRecord::id);
+  const CaptureRecord before = record;
+  const auto confirmed = confirm_capture(capture, record, run.digests, run.context);
+  if (record == before) return confirmed;
+  const auto saved = save_pipeline_state(run.paths, run.state);
+  return confirmed ? saved : confirmed;
 }
 
 }  // namespace
@@ -80,9 +77,7 @@ Result<> record_captures(Run& run) {
         changed.push_back(source_display_name(run.inputs(), capture.id));
       continue;
     }
-    auto record = known ? confirm_capture(capture, *known, run.digests, run.context)
-                        : take_record(run, capture);
-    TRY(keep(run, TRY(std::move(record))));
+    TRY(read_capture(run, capture));
   }
   if (!changed.empty())
     run.context.report({.message = "素材在读取之后发生了变化，模型仍使用当时的画面：" +
@@ -94,8 +89,8 @@ Result<> record_captures(Run& run) {
 Result<> check_capture_unchanged(const Run& run, const CaptureInput& capture) {
   const CaptureRecord* known = find_record(run.inputs().captures, capture.id);
   if (!known) return check_identity(capture);
-  TRY(confirm_capture(capture, *known, run.digests, run.context));
-  return {};
+  CaptureRecord record = *known;
+  return confirm_capture(capture, record, run.digests, run.context);
 }
 
 }  // namespace torvane::pipeline

@@ -246,7 +246,8 @@ TEST_F(Gps, StaysWithoutThePhotos) {
 // The pictures that are made of them know no position.
 TEST_F(Gps, PlacesPanoramasWithoutThePhotos) {
   const CaptureInput capture{.id = "photos", .source = {ImageFolder{folder / "photos"}}};
-  state.inputs->captures = {*record_capture(capture, {}, context)};
+  state.inputs->captures = {*list_capture(capture)};
+  ASSERT_TRUE(confirm_capture(capture, state.inputs->captures[0], {}, context));
   ASSERT_TRUE(platform::remove_tree(folder / "photos"));
   EXPECT_EQ(place(), "");
   EXPECT_EQ(state.gps->status, "complete");

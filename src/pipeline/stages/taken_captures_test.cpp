@@ -12,13 +12,16 @@ class TakenCaptures : public ScriptedCaptures {
  protected:
   TakenCaptures() { answers(Names(20)); }  // COLMAP has nothing to do
 
-  enum class Stop { kAtFirstPicture, kAfterPictures };
+  enum class Stop { kWhileItIsRead, kAtFirstPicture, kAfterPictures };
   // "" when the run got as far as it is stopped by the user.
   std::string generate_until(const project::ProjectPaths& paths, Stop moment) {
     process::RunContext user;
     warnings.clear();
+    read.clear();
     user.progress = [&](const process::StepProgress& step) {
       if (step.warning) warnings.push_back(step.message);
+      if (step.stage == PipelineStage::kCreated && step.fraction) read.push_back(step.message);
+      if (moment == Stop::kWhileItIsRead && !read.empty()) user.cancel.cancel();
       const bool first_picture = step.source && !step.source->empty();
       if (step.stage == PipelineStage::kExtractingFeatures ||
           (moment == Stop::kAtFirstPicture && first_picture))
@@ -39,7 +42,7 @@ class TakenCaptures : public ScriptedCaptures {
   }
   Path kept(const Path& capture) const { return folder / "kept" / capture.filename(); }
 
-  Names warnings;
+  Names warnings, read;  // of the last run: what it warned of, and what it told of its reading
   engines::EnginePaths mixed = [this] {
     engines::EnginePaths some = engines;
     some.ffmpeg = projects.engines.ffmpeg;
@@ -77,6 +80,8 @@ TEST_F(TakenCaptures, AreKnownByWhatTheyHold) {
       std::ofstream(file) << "another one";
     };
     const auto paths = projects.make(chosen);
+    ASSERT_EQ(generate_until(paths, Stop::kWhileItIsRead), "");
+    copy_back(capture);
     ASSERT_EQ(generate_until(paths, Stop::kAtFirstPicture), "");
 
     // As long as it has to be read, all of it is needed; and once more when its pictures are lost.
@@ -112,6 +117,22 @@ TEST_F(TakenCaptures, AreKnownByWhatTheyHold) {
     stays();
     EXPECT_THAT(warnings, testing::IsEmpty());
   }
+}
+
+// Working pictures are second names of photos: they get the new dates, too.
+TEST_F(TakenCaptures, AreReadOnceForEachNewDate) {
+  const auto paths = projects.make({folder / "garden"});
+  ASSERT_EQ(go_on(paths), "");
+  EXPECT_THAT(read, testing::Each("正在读取素材文件"));
+  ASSERT_EQ(go_on(paths), "");
+  EXPECT_THAT(read, testing::IsEmpty());
+  for (const auto& photo : std::filesystem::directory_iterator(folder / "garden"))
+    std::filesystem::last_write_time(photo, std::filesystem::file_time_type::clock::now());
+  ASSERT_EQ(go_on(paths), "");
+  EXPECT_THAT(read, testing::AllOf(testing::Not(testing::IsEmpty()),
+                                   testing::Each("正在检查可复用结果")));
+  ASSERT_EQ(go_on(paths), "");
+  EXPECT_THAT(read, testing::IsEmpty());
 }
 
 }  // namespace
