@@ -50,7 +50,6 @@ JSON_RECORD(MaterialsQuestion, required("inputs", &MaterialsQuestion::inputs),
             optional("gpuSelection", &MaterialsQuestion::gpu_selection),
             defaulted("isAdded", &MaterialsQuestion::is_added));
 JSON_RECORD(MaterialsInspection, required("materials", &MaterialsInspection::materials),
-            nullable("colmap", &MaterialsInspection::colmap),
             required("errors", &MaterialsInspection::errors),
             required("questions", &MaterialsInspection::questions),
             required("titles", &MaterialsInspection::titles));

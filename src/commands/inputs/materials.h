@@ -20,7 +20,6 @@ struct MaterialsQuestion {
 
 struct MaterialsInspection {
   std::vector<pipeline::CaptureAnalysis> materials;  // those that can be used
-  std::optional<pipeline::ReshootSourceSummary> colmap;
   std::map<std::string, std::string> errors;  // why the others can't, by their ids
   std::map<std::string, std::vector<pipeline::CaptureQuestion>> questions;  // by the captures' ids
   std::map<std::string, std::string> titles;  // of those that a phone has sent
