@@ -20,7 +20,7 @@ struct MaterialsQuestion {
 
 struct MaterialsInspection {
   std::vector<pipeline::CaptureAnalysis> materials;  // those that can be used
-  std::map<std::string, std::string> errors;  // why the others can't, by their ids
+  std::map<std::string, std::string> errors;         // why the others can't, by their ids
   std::map<std::string, std::vector<pipeline::CaptureQuestion>> questions;  // by the captures' ids
   std::map<std::string, std::string> titles;  // of those that a phone has sent
   static const json::Type& json();

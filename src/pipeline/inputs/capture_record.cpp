@@ -104,9 +104,8 @@ const CapturedFile* find_file(const FilesByPath& files, const Path& path) {
 Result<CaptureRecord> list_capture(const CaptureInput& capture) {
   CaptureRecord record{.id = capture.id};
   for (const FileNow& file : TRY(list_files(capture.source)))
-    record.files.push_back({.path = file.path,
-                            .size = file.status.size,
-                            .modified_nanos = file.modified_nanos()});
+    record.files.push_back(
+        {.path = file.path, .size = file.status.size, .modified_nanos = file.modified_nanos()});
   return record;
 }
 

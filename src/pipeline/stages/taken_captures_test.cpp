@@ -129,8 +129,8 @@ TEST_F(TakenCaptures, AreReadOnceForEachNewDate) {
   for (const auto& photo : std::filesystem::directory_iterator(folder / "garden"))
     std::filesystem::last_write_time(photo, std::filesystem::file_time_type::clock::now());
   ASSERT_EQ(go_on(paths), "");
-  EXPECT_THAT(read, testing::AllOf(testing::Not(testing::IsEmpty()),
-                                   testing::Each("正在检查可复用结果")));
+  EXPECT_THAT(
+      read, testing::AllOf(testing::Not(testing::IsEmpty()), testing::Each("正在检查可复用结果")));
   ASSERT_EQ(go_on(paths), "");
   EXPECT_THAT(read, testing::IsEmpty());
 }
