@@ -14,8 +14,8 @@ namespace torvane::pipeline {
 struct CapturedFile {
   Path path;
   uint64_t size = 0;
-  __int128 modified_nanos = 0;  // since 1970; spares reading the file again
-  std::string sha256;           // empty until it was read
+  __int128 modified_nanos = 0;            // since 1970; spares reading the file again
+  std::string sha256;                     // empty until it was read
   std::optional<media::GpsFix> position;  // of a photo that knows where it was taken
 
   bool operator==(const CapturedFile&) const = default;
