@@ -99,11 +99,17 @@ Result<> LinkStore::save_capture_session(const CaptureSession& session) {
   return project::save_json_document(session.folder / kSessionFile, session);
 }
 
+Result<CaptureSession> LinkStore::read_capture_session(const Path& folder) {
+  auto session = json::read_file<CaptureSession>(folder / kSessionFile);
+  if (session && !platform::path_exists(session->folder)) session->folder = folder;
+  return session;
+}
+
 std::vector<CaptureSession> LinkStore::list_capture_sessions() const {
   std::vector<CaptureSession> sessions;
   for (const std::string& name :
        platform::list_folder(folders.captures).value_or(std::vector<std::string>()))
-    if (auto session = json::read_file<CaptureSession>(folders.captures / name / kSessionFile))
+    if (auto session = read_capture_session(folders.captures / name))
       sessions.push_back(*std::move(session));
   std::ranges::stable_sort(sessions, std::greater(), &CaptureSession::created_at);
   return sessions;
@@ -114,7 +120,7 @@ std::optional<CaptureSession> LinkStore::find_capture_session(std::string_view s
   for (const std::string& name :
        platform::list_folder(folders.captures).value_or(std::vector<std::string>())) {
     if (!name.ends_with(folder_ending(session_id))) continue;
-    auto session = json::read_file<CaptureSession>(folders.captures / name / kSessionFile);
+    auto session = read_capture_session(folders.captures / name);
     if (session && session->session_id == session_id) return *std::move(session);
   }
   for (CaptureSession& session : list_capture_sessions())

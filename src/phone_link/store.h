@@ -53,6 +53,8 @@ class LinkStore {
 
  private:
   Result<LinkState> load_state();  // under the mutex
+  // Where the user has renamed its folder or taken it elsewhere, it lies there.
+  static Result<CaptureSession> read_capture_session(const Path& folder);
 
   std::mutex mutex_;                            // state.json and the identity
   std::mutex sessions_mutex_;                   // the map alone

@@ -91,6 +91,18 @@ TEST_F(Upload, AnInterruptedCompletionDoublesNothing) {
   EXPECT_EQ(only_session().files[1].name, "a (3).jpg");
 }
 
+// Or has moved to another machine with all captures.
+TEST_F(Upload, GoesOnWhereTheUserHasRenamedTheFolder) {
+  const std::string capture = phone.announce({announced("a.mp4", "0123456789")});
+  phone.upload(capture, 0, "0123456789", 4);
+  const Path renamed = machine.store->folders.captures / "My teapot";
+  std::filesystem::rename(only_session().folder, renamed);
+  EXPECT_EQ(phone.upload(capture, 0, "0123456789").text, R"({"received":10})");
+  EXPECT_EQ(phone.send("POST", capture + "/complete").status, 200);
+  EXPECT_THAT(build_capture_view(only_session()).input_paths, ElementsAre(renamed / "a.mp4"));
+  EXPECT_THAT(*platform::list_folder(machine.store->folders.captures), ElementsAre("My teapot"));
+}
+
 TEST_F(Upload, RefusesWhatACaptureCantHold) {
   const SessionFile good = announced("a.jpg", "x");
   const auto with = [&](const auto& change) {
