@@ -12,7 +12,7 @@
 #include "engines/probe.h"
 #include "engines/scripted_engines.h"
 #include "json/json.h"
-#include "platform/process_state.h"
+#include "platform/test_processes.h"
 
 namespace torvane::engines {
 namespace {

@@ -2,7 +2,7 @@
 
 #include "mcp/test_agent.h"
 #include "mcp/words.h"
-#include "wording/failure_cases.h"
+#include "wording/test_failures.h"
 
 namespace torvane::mcp {
 namespace {

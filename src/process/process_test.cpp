@@ -11,8 +11,8 @@
 #include "base/threads.h"
 #include "json/json.h"
 #include "platform/child_process.h"
-#include "platform/process_state.h"
 #include "platform/temporary_folder.h"
+#include "platform/test_processes.h"
 #include "process/engine_process.h"
 
 namespace torvane::process {

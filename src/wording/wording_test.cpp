@@ -6,8 +6,8 @@
 #include "base/failure_name.h"
 #include "json/json.h"
 #include "wording/failure.h"
-#include "wording/failure_cases.h"
 #include "wording/template.h"
+#include "wording/test_failures.h"
 
 namespace torvane::wording {
 namespace {

@@ -1,6 +1,6 @@
 // What the user chooses, in the window's pages or on the command line, has to reach the engines.
 // Each choice is made both ways here, and the engines' command lines are looked at.
-#include "bin/merivon/run_merivon.h"
+#include "bin/merivon/test_merivon.h"
 #include "commands/commands.h"
 #include "engines/graphics_cards/gpu_selection.h"
 #include "pipeline/publication/test_source.h"

@@ -1,6 +1,6 @@
 // What somebody reads in a terminal when something fails: each line of the table is a situation
 // that new users get into, and both languages.
-#include "bin/merivon/run_merivon.h"
+#include "bin/merivon/test_merivon.h"
 #include "engines/scripted_engines.h"
 #include "media/pictures/picture_fixtures.h"
 #include "pipeline/publication/test_source.h"

@@ -2,7 +2,7 @@
 #include <csignal>
 
 #include "base/threads.h"
-#include "bin/merivon/run_merivon.h"
+#include "bin/merivon/test_merivon.h"
 #include "engines/scripted_engines.h"
 #include "json/json.h"
 #include "pipeline/publication/test_source.h"
@@ -10,7 +10,7 @@
 #include "pipeline/run/pipeline_result.h"
 #include "pipeline/run/test_project.h"
 #include "platform/file_lock.h"
-#include "platform/process_state.h"
+#include "platform/test_processes.h"
 #include "project/app_settings.h"
 #include "project/catalog.h"
 #include "project/project_documents.h"

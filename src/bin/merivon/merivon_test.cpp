@@ -8,12 +8,12 @@
 
 #include "base/text.h"
 #include "base/threads.h"
-#include "bin/merivon/run_merivon.h"
+#include "bin/merivon/test_merivon.h"
 #include "engines/engine_paths.h"
 #include "json/json.h"
 #include "media/pictures/picture_fixtures.h"
-#include "platform/process_state.h"
 #include "platform/temporary_folder.h"
+#include "platform/test_processes.h"
 #include "process/engine_process.h"
 
 namespace torvane {

@@ -5,7 +5,7 @@
 #include "commands/commands.h"
 #include "engines/scripted_engines.h"
 #include "json/file.h"
-#include "json/texts_in.h"
+#include "json/test_texts.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/publication/test_source.h"
 #include "pipeline/publication/transaction.h"

@@ -1,6 +1,6 @@
 // A project that was copied in from elsewhere may name any file in its state: a run of it reads
 // what it was made from, and works only in its own folder.
-#include "json/texts_in.h"
+#include "json/test_texts.h"
 #include "pipeline/stages/scripted_captures.h"
 #include "project/document.h"
 
