@@ -7,16 +7,22 @@ set(id app.torvane.desktop)
 # The list of what was installed may be another user's, who has installed it for all, and is needed by
 # nobody: what is installed can remove itself.
 install(CODE "file(REMOVE \"${CMAKE_BINARY_DIR}/install_manifest.txt\")")
+# Everybody may use what is installed for all, also where the umask keeps new folders private.
+install(CODE [[
+  execute_process(COMMAND sh -c "umask 022 && mkdir -p \"$0\" && cd \"$0\" && mkdir -p \"$@\""
+                          "$ENV{DESTDIR}${CMAKE_INSTALL_PREFIX}" bin lib/torvane share/applications
+                          share/metainfo share/icons/hicolor/scalable/apps)]])
 install(PROGRAMS ${desktop}/uninstall DESTINATION ${home})
 install(TARGETS merivon torvane DESTINATION ${home})
 install(DIRECTORY ${CMAKE_SOURCE_DIR}/build/engines DESTINATION ${home} USE_SOURCE_PERMISSIONS)
 install(FILES ${desktop}/terms-of-use.txt DESTINATION ${home}/legal)
 install(FILES ${CMAKE_SOURCE_DIR}/docs/phone-link.md DESTINATION ${home}/docs)
+install(CODE "
+  execute_process(COMMAND chmod -R a+rX \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/${home}\")")
 # The programs look for the engines beside their own file, not beside its other names.
 foreach(program merivon torvane)
   install(CODE "
     set(bin \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}/bin\")
-    file(MAKE_DIRECTORY \${bin})
     file(CREATE_LINK ../${home}/${program} \${bin}/${program} SYMBOLIC)
     list(APPEND CMAKE_INSTALL_MANIFEST_FILES \${CMAKE_INSTALL_PREFIX}/bin/${program})")
 endforeach()
