@@ -9,11 +9,13 @@
 #include "project/app_settings.h"
 #include "project/catalog.h"
 #include "project/project_documents.h"
+#include "project/project_model.h"
 #include "reconstruction/splats/test_model.h"
 
 namespace torvane::imports {
 namespace {
 
+using namespace std::chrono_literals;
 using reconstruction::TestModel;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -79,9 +81,11 @@ TEST_F(Imports, PlainPlyIsUsedWhereItLiesAndCanBeFoundAgain) {
   const Path moved = folder / "in/moved.ply",
              other = write("other.ply", TestModel().add({}).text());
   ASSERT_TRUE(platform::rename_replacing(source, moved));
+  std::filesystem::last_write_time(moved, std::filesystem::last_write_time(moved) - 1h);  // a copy
   EXPECT_EQ(refused(imports.relink(summary->id, imports.select(other), {})),
             "所选文件与原导入模型的指纹不一致");
   EXPECT_EQ(imports.relink(summary->id, imports.select(moved), {})->final_ply, moved);
+  EXPECT_TRUE(project::resolve_preview_model(summary->id));
 }
 
 TEST_F(Imports, DecodedModelArrivesWholeOrNotAtAll) {

@@ -90,3 +90,33 @@ test('a page that begins with a view from above can be turned all the same', asy
     remove();
   }
 });
+
+// How much each coefficient of the harmonics counts where one looks so, as all programs have agreed.
+const [yaw, pitch] = [120, 50];
+const shares = [0.374, 0.157, -0.272, -0.466, 0.269, -0.218, -0.195, -0.151, 0.155, -0.396, -0.169, -0.298, 0.123, -0.129, 0.476];
+
+test('a splat has the colour that it shows to this side', async () => {
+  // The first band makes it redder, the second greener, the third bluer, each coefficient by 0.06.
+  const model = make_scene(1, 3);
+  const splat = new DataView(model.buffer, model.length - 59 * 4);
+  const set = (from: number, ...values: number[]) => values.forEach((value, i) => splat.setFloat32(4 * (from + i), value, true));
+  set(0, ...Array(51).fill(0), 9, 0, 0, 0, 1, 0, 0, 0);
+  shares.forEach((share, k) => set(6 + 15 * (k < 3 ? 0 : k < 8 ? 1 : 2) + k, 0.06 / share));
+
+  const { file, remove } = write_page(model, { target: [0, 0, 0], yaw, pitch });
+  const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: browser_arguments });
+  try {
+    const page = await browser.newPage({ viewport: { width: 600, height: 400 } });
+    page.setDefaultTimeout(60_000);
+    await page.goto(`file://${file}`);
+    await page.locator('#loading').waitFor({ state: 'detached' });
+    const difference = async () => {
+      const seen = (await colours(page, [[0.5, 0.5]]))[0]!;
+      return Math.max(...[0.68, 0.8, 0.92].map((part, i) => Math.abs(part * 255 - seen[i]!)));
+    };
+    await expect.poll(difference).toBeLessThan(8);
+  } finally {
+    await browser.close();
+    remove();
+  }
+});

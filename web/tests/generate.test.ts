@@ -14,7 +14,11 @@ test('a dropped video tells what it is and how long it takes, and becomes a runn
     await page.getByText('about 35 min').waitFor();
     await page.getByText('Fast', { exact: true }).click();
     await page.getByText('268 pictures will be used').waitFor();
-    await page.getByRole('button', { name: 'Generate' }).click();
+    await page.getByRole('button', { name: 'Generate' }).evaluate((button: HTMLElement) => {
+      button.click();
+      // Who asks for the same page once more hasn't left it.
+      dispatchEvent(new KeyboardEvent('keydown', { key: 'n', ctrlKey: true }));
+    });
     await page.getByRole('button', { name: 'Stop' }).waitFor();
     await page.getByRole('heading', { name: 'courtyard-walk' }).waitFor();
 

@@ -99,6 +99,12 @@ test('splats are selected, deleted and brought back, and all of that is saved', 
     await saved(page);
     const mask = await page.evaluate(() => (globalThis as any).stand_in.model.editing);
     expect(mask).toMatchObject({ revision: 3, deletedCount: selected });
+
+    // With another tool the same movement turns the model.
+    await page.keyboard.press('v');
+    await drag(page, [[0.45, 0.3], [0.55, 0.35]]);
+    await page.keyboard.press('s');
+    await page.getByText('Drag. Shift adds').waitFor();
   }));
 
 test('a side of the crop is dragged, and the rest is cut off', () =>

@@ -14,6 +14,8 @@ test('a report can be sent when all of it is shown', () =>
     await page.locator('dialog pre').waitFor();
     expect(await sent(page, 'send_error_report')).toBeUndefined();
     await send.click();
+    await page.getByRole('dialog').getByRole('alert').waitFor(); // the first try is refused
+    await send.click();
     await page.getByText('the report was sent').waitFor();
   }));
 

@@ -37,12 +37,17 @@ test('who has no file manager reads where the file is', () =>
 
 test('a file from before the last changes says so', () =>
   sharing(async (page) => {
-    await page.getByRole('button', { name: 'SPZ' }).click();
+    await page.keyboard.press('Control+i');
+    // What was deleted a moment ago is saved first.
+    await page.getByRole('button', { name: 'SPZ' }).evaluate((button: HTMLElement) => {
+      button.dispatchEvent(new KeyboardEvent('keydown', { key: 'Delete', bubbles: true }));
+      button.click();
+    });
     await page.getByRole('button', { name: 'Show in folder' }).waitFor();
+    expect((await sent(page, 'begin_gaussian_model_export')).editRevision).toBe(1);
     const is_old = page.getByText("doesn't have your latest changes");
     expect(await is_old.count()).toBe(0);
-    await page.keyboard.press('Control+i');
-    await page.keyboard.press('Delete');
+    await page.keyboard.press('Control+z');
     await is_old.waitFor();
     await page.getByRole('button', { name: 'Share again' }).click();
     await page.getByRole('button', { name: 'SPZ' }).waitFor();

@@ -281,12 +281,16 @@ TEST_F(Stages, CapturesThatDontJoinAreMatchedOnceMore) {
   // Of another place: the model is made of the rest, and the user reads what is missing.
   mapper_makes(2, garden);
   write("mapped", "");
+  Names warnings;
+  run.progress = [&](const process::StepProgress& step) {
+    if (step.warning) warnings.push_back(step.message);
+  };
   const auto apart = projects.make({folder / "garden", folder / "house"});
   generate(apart);
   EXPECT_EQ(steps(), twice);
   EXPECT_EQ(registered(apart), garden);
-  EXPECT_EQ(partial_material_warning(*state(apart).inputs),
-            "部分素材未能参与生成：house。本次仅使用已连接到同一场景的素材。");
+  EXPECT_THAT(warnings,
+              testing::Contains("部分素材未能参与生成：house。本次仅使用已连接到同一场景的素材。"));
   generate(apart);
   EXPECT_THAT(steps(), ElementsAre());
 }

@@ -11,11 +11,18 @@ const never = new AbortController().signal;
 const reader = (files: Record<string, Blob>) => (file: string, offset: number, length: number) =>
   files[file]!.slice(offset, offset + length).arrayBuffer();
 
+// Whether its header is one that can be read without decoding.
+async function is_plain(file: Blob) {
+  let is_read = false;
+  const begin = () => ((is_read = true), () => {});
+  await read_splats(pieces_of(new Response(file.slice(0, 1 << 20))), begin).catch(() => {}); // it's cut off
+  return is_read;
+}
+
 // A PLY of the dialect that models are kept in, whatever the file is.
 export async function as_ply(file: Blob, name: string): Promise<Blob> {
   const extension = name.split('.').at(-1)!.toLowerCase();
-  const start = await file.slice(0, 4096).text();
-  if (extension === 'ply' && start.includes('format binary') && !start.includes('packed_position')) return file;
+  if (extension === 'ply' && (await is_plain(file))) return file;
   const format = extension === 'ply' ? 'compressedPly' : (extension as GaussianFileFormat);
   const parts: Blob[] = [];
   const write = async (_: number, piece: Uint8Array<ArrayBuffer>) => void parts.push(new Blob([piece]));

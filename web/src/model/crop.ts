@@ -29,7 +29,7 @@ export function kept_splats(centres: Float32Array, deleted: Bits, crop: Crop | n
   return kept;
 }
 
-// The other shape for the same place: as wide as the box at its narrowest, or the box around the sphere.
+// The other shape for the same place: as wide as the longest edge of the box, or the box around the sphere.
 export function change_shape(crop: Crop, kind: Crop['kind']): Crop {
   if (crop.kind === kind) return crop;
   const { center, inverted } = crop;

@@ -16,6 +16,16 @@ function stage_with([wide, high, deep]: Triple, clientWidth: number, clientHeigh
   return { camera: new Camera(), centres, placement: unplaced, canvas, draw() {} } as unknown as Stage;
 }
 
+// As the list keeps it for the next time, and as exported pages begin.
+test('a view that was kept is seen again from the same place', () => {
+  const [camera, again] = [new Camera(), new Camera()];
+  camera.look(new Vec3(3, 2, -5), new Vec3(1, 0, 1));
+  camera.update(0);
+  again.show(camera.view());
+  expect(again.position.distance(camera.position)).toBeLessThan(1e-3);
+  expect(again.target.distance(camera.target)).toBeLessThan(1e-3);
+});
+
 // How far the outermost splat lies from the middle of the picture: 1 is its edge.
 function reach({ camera, centres }: Stage, shape: number) {
   const to_picture = camera.projection_matrix(shape).mul(camera.view_matrix());

@@ -21,6 +21,11 @@ export const view = $state<{ now: View; list: boolean; is_wide: boolean }>({
 });
 wide.addEventListener('change', () => (view.list = view.is_wide = wide.matches));
 
+// Whether the user is still there, also when they have asked for the same place once more.
+export function is_shown(place: View) {
+  return JSON.stringify(place) === JSON.stringify(view.now);
+}
+
 export function show(next: View) {
   view.now = next;
   if (!view.is_wide) view.list = false;

@@ -127,7 +127,8 @@ export const answers: Record<string, Answer> = {
   set_planner_enabled: ({ enabled }: { enabled: boolean }) =>
     Object.assign(world.settings, { plannerEnabled: enabled }),
   get_mcp_settings: () => agents(),
-  set_mcp_settings({ settings }: { settings: McpSettings }) {
+  async set_mcp_settings({ settings }: { settings: McpSettings }) {
+    await new Promise((done) => setTimeout(done, 200));
     if (settings.port < 1024) throw { code: 'INVALID_PORT', message: '端口无效', task_id: null, run_id: null };
     world.settings.mcp = settings;
     return agents();

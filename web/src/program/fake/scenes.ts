@@ -282,6 +282,11 @@ export const scenes: Record<string, () => void> = {
       await new Promise((ready) => addEventListener('report-ready', ready));
       return prepare(...asked);
     };
+    const send = answers.send_error_report!;
+    answers.send_error_report = () => {
+      answers.send_error_report = send;
+      throw 'No connection';
+    };
   },
   update() {
     world.update = {
