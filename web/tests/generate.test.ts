@@ -34,6 +34,13 @@ test('a dropped video tells what it is and how long it takes, and becomes a runn
     await page.getByText('Drop a video or photos here').waitFor();
   }));
 
+test('what an upright phone has taken is told as it is seen', () =>
+  with_window({}, async (page) => {
+    await drop(page, 'upright.mp4', 'upright-photos');
+    await page.getByText('1080 × 1920').waitFor();
+    await page.getByText('3024 × 4032').waitFor();
+  }));
+
 test('questions are asked on the card that they are about, and generating waits for the answers', () =>
   with_window({}, async (page) => {
     await drop(page, 'detail-photos', 'few-photos', 'insta.mp4');

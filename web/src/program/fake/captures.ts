@@ -22,9 +22,9 @@ const nothing_special = {
   previewJpeg: [],
 };
 
-function video(duration: number, width = 3840, height = 2160): Partial<CaptureAnalysis> {
+function video(duration: number, width = 3840, height = 2160, rotation = 0): Partial<CaptureAnalysis> {
   const totalFrames = Math.round(duration * 30);
-  return { video: { duration, width, height, fps: 30, totalFrames, codec: 'hevc', rotation: 0, pixelFormat: '', hasAlpha: false } };
+  return { video: { duration, width, height, fps: 30, totalFrames, codec: 'hevc', rotation, pixelFormat: '', hasAlpha: false } };
 }
 
 function photos(imageCount: number, width = 4032, height = 3024): Partial<CaptureAnalysis> {
@@ -39,7 +39,9 @@ const shaped_like_panorama = { ...nothing_special, requiresChoice: true, support
 
 const known: Record<string, Facts> = {
   'courtyard-walk.mp4': video(134),
+  'upright.mp4': video(40, 1920, 1080, -90),
   'detail-photos': photos(214),
+  'upright-photos': { ...photos(40, 3024, 4032), dimensions: [[4032, 3024]] },
   'few-photos': photos(12),
   'harbour.mp4': { ...video(95, 5760, 2880), projectionDetection: { ...shaped_like_panorama, confirmedErp: true } },
   'insta.mp4': { ...video(61, 5760, 2880), projectionDetection: shaped_like_panorama },
