@@ -51,6 +51,7 @@ enum class FailureName {
   kNoSourceProject,
   kDamagedCopy,  // of the project that captures join
   kIncompleteHistory,
+  kOtherVersion,   // of this program has begun the project
   kForeignModel,   // somebody has put another one in the place of final.ply
   kNoUsableModel,  // COLMAP has placed no pictures, or has written only a part
   kUnknownLens,    // the pictures fit together, but no lens can have taken them
@@ -83,11 +84,11 @@ ENUM_NAMES(FailureName, "cancelled", "small_images", "image_order", "input_proje
            "unreadable_video", "panorama", "panorama_format", "changed_captures", "missing_video",
            "unusable_captures", "unconnected_captures", "unknown_project", "unfinished_source",
            "incomplete_source", "changed_source_project", "no_source_project", "damaged_copy",
-           "incomplete_history", "foreign_model", "no_usable_model", "unknown_lens",
-           "generation_runs", "damaged_edits", "lost_import", "export_runs", "damaged_records",
-           "damaged_document", "damaged_database", "database_in_use", "no_folder",
-           "earlier_pictures", "no_file_manager", "missing_engine", "broken_engine", "no_card",
-           "killed_engine", "model_not_saved", "engine_failed");
+           "incomplete_history", "other_version", "foreign_model", "no_usable_model",
+           "unknown_lens", "generation_runs", "damaged_edits", "lost_import", "export_runs",
+           "damaged_records", "damaged_document", "damaged_database", "database_in_use",
+           "no_folder", "earlier_pictures", "no_file_manager", "missing_engine", "broken_engine",
+           "no_card", "killed_engine", "model_not_saved", "engine_failed");
 
 inline constexpr std::string_view kNameKey = "found=";
 

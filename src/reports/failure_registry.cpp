@@ -83,8 +83,9 @@ void FailureRegistry::remember(const tasks::TaskRecord& task, const ServiceError
   const auto details = json::read<json::Value>(refusal.details.value_or("null"));
   const json::Value* id = details ? details->at("/pipelineError/failureId") : nullptr;
   const auto failure = id && id->string() ? Uuid::parse(*id->string()) : std::nullopt;
-  if (!failure || !refusal.cause || task.runs.empty()) return;
+  if (!failure || !refusal.cause) return;
   tasks::TaskRecord refused = task;
+  if (refused.runs.empty()) refused.runs.emplace_back();
   refused.error = tasks::describe_failure(*refusal.cause, task);
   refused.error->failure_id = failure;
   FailedRun run = describe_failed_run(refused, *refusal.cause);

@@ -29,7 +29,8 @@ using namespace std::chrono_literals;
 
 ServiceResult<> check_saved_versions(const TaskRecord& task) {
   const auto invalid = [](const char* what) {
-    return fail("INVALID_DATA", fmt::format("Invalid saved {}", what));
+    return fail("INVALID_DATA", named(FailureName::kOtherVersion,
+                                      Error::message(fmt::format("Invalid saved {}", what))));
   };
   if (task.ordinary_image_preparation_version.value_or(1) != 1)
     return invalid("image preparation version");

@@ -1,5 +1,6 @@
 """A copy of a project, and what all earlier layouts have in common."""
 
+import hashlib
 import json
 import pathlib
 import shutil
@@ -68,9 +69,11 @@ class Project:
         self.state["videoProjection"] = source["projection"]
         self.state["imageMatchingStrategy"] = material["imageMatchingStrategy"]
         records = source["panoramaRecords"]
-        self.rename_pictures({
-            old: (f"frame_{records[i]['sourceIndex']:010}" if source["video"] else f"frame_{i + 1:06}")
-            + pathlib.Path(old).suffix for i, old in enumerate(source["names"])})
+        names = {old: (f"frame_{records[i]['sourceIndex']:010}" if records else f"frame_{i + 1:06}")
+                 + pathlib.Path(old).suffix for i, old in enumerate(source["names"])}
+        self.rename_pictures(names)
+        if source["projection"] == "equirectangular":
+            self.state["panorama"] = describe_panoramas(source, names)
         times = "panorama-frame-times.json"
         if (self.work / "inputs/0000" / times).exists():
             self.move(f"work/inputs/0000/{times}", f"work/{times}")
@@ -88,6 +91,24 @@ def copy(source, output):
     made = Project(output)
     made.record.update(id=str(uuid.uuid4()), workspaceTaskId=None, projectPath=str(output.resolve()))
     return made
+
+
+def describe_panoramas(source, names):
+    """The sizes of 360° pictures and what they were made from."""
+    (width, height), records = source["workingDimensions"], source["panoramaRecords"]
+    plan = {"version": 1, "sourceSha256": records[0]["sourceSha256"], "sfmWidth": width,
+            "sfmHeight": height, "faceSize": width // 4, "fieldOfViewDegrees": 92.0}
+    if source["video"]:
+        return plan
+    photos = hashlib.sha256()
+    for record in records:
+        name = record["sourceName"].encode()
+        photos.update(struct.pack("<Q", len(name)) + name + record["sourceSha256"].encode()
+                      + bytes([record["orientation"]]))
+    return {**plan, "sourceSha256": photos.hexdigest(), "imageSources": [
+        {"source_image_index": record["sourceIndex"], "source_name": record["sourceName"],
+         "source_sha256": record["sourceSha256"], "orientation": record["orientation"],
+         "prepared_name": names[record["preparedName"]]} for record in records]}
 
 
 def rename_images(model, names):

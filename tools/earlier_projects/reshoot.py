@@ -46,7 +46,7 @@ def interrupted_after(project, last, first_version=False):
         shutil.copy(source_splats, dataset / "init.ply")
     if reached < 5:
         project.remove("work/brush")
-        project.state["brushTraining"] = {}
+        project.state.update(brushComplete=False, brushTraining={})
         recipe["initSha256"] = None
     if reached < 4:
         project.remove("work/colmap/sparse", "work/colmap/sparse-full")

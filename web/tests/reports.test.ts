@@ -19,6 +19,16 @@ test('a report can be sent when all of it is shown', () =>
     await page.getByText('the report was sent').waitFor();
   }));
 
+test('a generation that cannot go on can be reported', () =>
+  with_window({ scene: 'cannot_go_on' }, async (page) => {
+    await page.getByRole('option', { name: 'Courtyard walk' }).click();
+    await page.getByRole('button', { name: 'Continue' }).click();
+    await page.getByRole('button', { name: 'Send report…' }).click();
+    await page.locator('dialog pre').waitFor();
+    const { failureId } = await sent(page, 'offers_error_report');
+    expect(await sent(page, 'prepare_error_report')).toEqual({ failureId });
+  }));
+
 test('statistics that stay off are shown so', () =>
   with_window({ scene: 'damaged_statistics' }, async (page) => {
     await page.getByRole('button', { name: 'Settings' }).click();

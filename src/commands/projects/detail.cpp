@@ -1,8 +1,12 @@
 #include "commands/projects/detail.h"
 
+#include <cmath>
+
 #include "activity/latest_events.h"
 #include "activity/redaction.h"
 #include "json/record.h"
+#include "pipeline/estimates/time_left.h"
+#include "pipeline/estimates/unfinished_run_estimate.h"
 #include "pipeline/state/run_documents.h"
 #include "platform/files.h"
 #include "tasks/records/task_order.h"
@@ -71,13 +75,8 @@ ImportedProjectStatus imported_status(const project::ImportedProjectProvenance& 
 std::pair<PipelineStage, double> progress_of(ProjectSummaryStatus status,
                                              const PipelineStateFile& state) {
   if (status == ProjectSummaryStatus::kCompleted) return {PipelineStage::kCompleted, 100};
-  if (state.brush_complete) return {PipelineStage::kExporting, 98};
-  if (state.reconstruction_complete) return {PipelineStage::kTrainingSplats, 60};
-  if (state.matching_complete) return {PipelineStage::kReconstructing, 45};
-  if (state.features_complete) return {PipelineStage::kMatching, 32};
-  if (state.frames && state.frames->extracted_frames.value_or(0) > 0)
-    return {PipelineStage::kExtractingFeatures, 20};
-  return {PipelineStage::kExtractingFrames, 0};
+  const PipelineStage next = pipeline::next_stage(state);
+  return {next, std::round(100 * pipeline::share_before(next))};
 }
 
 bool was_retried(const PipelineStateFile& state) {

@@ -1,6 +1,8 @@
 #include "commands/tasks/run_tasks.h"
 
 #include "json/record.h"
+#include "project/catalog.h"
+#include "project/project_documents.h"
 #include "tasks/records/task_order.h"
 
 namespace torvane::commands {
@@ -13,6 +15,19 @@ JSON_RECORD(ResumeGuiTask, required("projectId", &ResumeGuiTask::project_id),
             optional("gpuSelection", &ResumeGuiTask::gpu_selection));
 JSON_RECORD(CancelSharedTask, required("taskId", &CancelSharedTask::task_id),
             required("runId", &CancelSharedTask::run_id));
+
+namespace {
+
+// What a report has to know of a project that nobody has a task for.
+tasks::TaskRecord describe_project(const Uuid& id) {
+  tasks::TaskRecord task{.project_id = id};
+  if (const auto entry = project::find_index_entry(id)) task.project_path = entry->path;
+  if (const auto project = project::load_indexed_project(id))
+    task.input_path = project->metadata.source_path.value_or("");
+  return task;
+}
+
+}  // namespace
 
 ServiceResult<TaskStartReply> start_gui_task(Services& services, const StartGuiTask& request) {
   TRY(services.imports.check_none_runs());
@@ -37,7 +52,8 @@ ServiceResult<TaskStartReply> resume_gui_task(Services& services, const ResumeGu
   if (task && request.gpu_selection)
     TRY(services.tasks.select_gpu(task->task_id, *request.gpu_selection));
   auto resumed = services.tasks.resume_project(request.project_id);
-  if (!resumed && task) services.reports.remember(*task, resumed.error());
+  if (!resumed)
+    services.reports.remember(task ? *task : describe_project(request.project_id), resumed.error());
   return start_reply(TRY(std::move(resumed)));
 }
 

@@ -1,5 +1,6 @@
 #include "pipeline/artifacts/stage_reuse.h"
 
+#include "base/failure_name.h"
 #include "json/json.h"
 #include "pipeline/state/discarded_work.h"
 #include "platform/files.h"
@@ -147,7 +148,7 @@ class Proof {
 };
 
 std::unexpected<Error> unsupported(const char* what) {
-  return fail(fmt::format("Unsupported saved {} version", what));
+  return fail(FailureName::kOtherVersion, fmt::format("Unsupported saved {} version", what));
 }
 
 }  // namespace

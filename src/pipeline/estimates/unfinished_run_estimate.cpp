@@ -9,27 +9,25 @@
 namespace torvane::pipeline {
 namespace {
 
-// That the run goes on with.
-struct Step {
-  std::string_view name;
-  PipelineStage stage;
-};
+std::string_view name_of_next(PipelineStage stage) {
+  if (stage == PipelineStage::kExporting) return "结果发布";
+  if (stage == PipelineStage::kTrainingSplats) return "Brush 训练";
+  if (stage == PipelineStage::kReconstructing) return "相机重建";
+  if (stage == PipelineStage::kMatching) return "顺序匹配";
+  return stage == PipelineStage::kExtractingFeatures ? "特征提取" : "画面提取";
+}
 
-Step next_step(const PipelineStateFile& state) {
-  const bool has_frames = (state.frames && state.frames->extracted_frames.value_or(0) > 0) ||
-                          (state.inputs && state.inputs->prepared);
-  if (state.brush_complete) return {"结果发布", PipelineStage::kExporting};
-  if (state.reconstruction_complete) return {"Brush 训练", PipelineStage::kTrainingSplats};
-  if (state.matching_complete) return {"相机重建", PipelineStage::kReconstructing};
-  if (state.features_complete) return {"顺序匹配", PipelineStage::kMatching};
-  if (has_frames) return {"特征提取", PipelineStage::kExtractingFeatures};
-  return {"画面提取", PipelineStage::kCreated};
+// Of captures that an earlier version was adding to a project. Today's stand among the inputs.
+const ReshootState* earlier_reshoot(const PipelineStateFile& state) {
+  return state.reshoot && !state.inputs ? &*state.reshoot : nullptr;
 }
 
 std::vector<CaptureInput> captures_of(const PipelineStateFile& state, const Path& capture) {
   if (state.inputs) {
-    const auto* materials = std::get_if<CaptureInputs>(&state.inputs->request.value);
-    return materials ? materials->items : std::vector<CaptureInput>();
+    const auto& request = state.inputs->request.value;
+    if (const auto* imported = std::get_if<ReconstructionInput>(&request))
+      return {{.id = "colmap", .source = {ImageFolder{imported->input.images}}}};
+    return std::get<CaptureInputs>(request).items;
   }
   if (capture.empty()) return {};
   auto earlier = std::get<CaptureInputs>(single_input(capture).value).items;
@@ -44,6 +42,7 @@ Result<CaptureAnalysis> look_at(const engines::EnginePaths& engines, const Captu
   CaptureAnalysis analysis{
       .id = material.id, .video = state.video, .image_sequence = state.image_sequence};
   uint64_t pictures = state.frames ? state.frames->extracted_frames.value_or(0) : 0;
+  if (const auto* reshoot = earlier_reshoot(state)) pictures = reshoot->reshoot_frame_count;
   if (state.inputs) {
     const auto& sources = state.inputs->sources;
     const auto known = std::ranges::find(sources, material.id, &PreparedCapture::id);
@@ -69,7 +68,33 @@ std::optional<presets::ResolvedBrushTrainingPreset> settled_preset(
   return presets::quality_brush_preset(state.preset, false, memory_mib, {});
 }
 
+// Of the project that the captures join.
+uint64_t count_base_pictures(const PipelineStateFile& state) {
+  if (const auto* reshoot = earlier_reshoot(state)) return reshoot->source_image_count;
+  const PreparedCapture* project =
+      state.inputs ? find_base_project(state.inputs->sources) : nullptr;
+  return project ? project->names.size() : 0;
+}
+
 }  // namespace
+
+PipelineStage next_stage(const PipelineStateFile& state) {
+  const ReshootState* earlier = earlier_reshoot(state);
+  const ReshootState joined = earlier ? *earlier : ReshootState();
+  const bool has_frames = state.frames && state.frames->extracted_frames > 0u;
+  if (state.brush_complete) return PipelineStage::kExporting;
+  if (state.reconstruction_complete || joined.incremental_reconstruction_complete ||
+      (state.inputs && state.inputs->imported_reconstruction))
+    return PipelineStage::kTrainingSplats;
+  if (state.matching_complete || joined.incremental_matching_complete)
+    return PipelineStage::kReconstructing;
+  if (state.features_complete || joined.supplemental_features_complete)
+    return PipelineStage::kMatching;
+  if (earlier ? joined.supplemental_frames_complete
+              : has_frames || (state.inputs && state.inputs->prepared))
+    return PipelineStage::kExtractingFeatures;
+  return PipelineStage::kExtractingFrames;
+}
 
 Result<RuntimeEstimate> estimate_unfinished_run(const engines::EnginePaths& engines,
                                                 const PipelineStateFile& state, const Path& capture,
@@ -80,19 +105,17 @@ Result<RuntimeEstimate> estimate_unfinished_run(const engines::EnginePaths& engi
   std::vector<CaptureAnalysis> captures;
   for (const CaptureInput& material : materials)
     captures.push_back(TRY(look_at(engines, material, state, run)));
-  const PreparedCapture* project =
-      state.inputs ? find_base_project(state.inputs->sources) : nullptr;
   auto estimate = estimate_materials_generation_time(materials, captures, state.preset, card,
-                                                     project ? project->names.size() : 0,
+                                                     count_base_pictures(state),
                                                      settled_preset(state, card.total_memory_mb));
   if (!estimate) return fail("The saved task inputs are missing");
 
-  const Step next = next_step(state);
+  const PipelineStage next = next_stage(state);
   for (uint64_t* time :
        {&estimate->estimated_ms, &estimate->lower_bound_ms, &estimate->upper_bound_ms})
     *time = std::max<uint64_t>(
-        1000, to_count(std::round(static_cast<double>(*time) * (1 - share_before(next.stage)))));
-  estimate->basis = fmt::format("{}；从{}继续", estimate->basis, next.name);
+        1000, to_count(std::round(static_cast<double>(*time) * (1 - share_before(next)))));
+  estimate->basis = fmt::format("{}；从{}继续", estimate->basis, name_of_next(next));
   return *estimate;
 }
 

@@ -6,6 +6,9 @@
 
 namespace torvane::pipeline {
 
+// The first stage that isn't finished.
+PipelineStage next_stage(const PipelineStateFile& state);
+
 // What is finished is left out. Captures that the run hasn't come to yet are looked at. `capture`
 // is what the project was made from; states of earlier versions don't tell it.
 Result<RuntimeEstimate> estimate_unfinished_run(const engines::EnginePaths& engines,

@@ -49,6 +49,13 @@ TEST(RemainingTime, LeavesOutWhatIsFinished) {
   state.inputs.reset();
   EXPECT_EQ(left(), now);
   EXPECT_FALSE(estimate_unfinished_run({}, state, "", {}, run));
+
+  // So it did with captures that were joining a project.
+  state.features_complete = state.matching_complete = state.reconstruction_complete = false;
+  state.reshoot = {.incremental_matching_complete = true, .reshoot_frame_count = 60};
+  const uint64_t after_matching = left();
+  state.reshoot->incremental_reconstruction_complete = true;
+  EXPECT_LT(left(), after_matching);
 }
 
 }  // namespace

@@ -22,6 +22,24 @@ void write_model(const Path& folder, int points = 2) {
   ASSERT_TRUE(write_colmap_model_binary(scene, folder));
 }
 
+// Also of those that a bridge has added, and where the state doesn't list them.
+TEST(OlderProject, FramesOfPanoramasAreKnownByTheirNames) {
+  const platform::TemporaryFolder folder;
+  const auto paths = project::build_project_paths(Uuid(), folder.path());
+  for (const char* frame : {"frame_0000000002.jpg", "frame_0000000005.jpg"})
+    TestSource::write(paths.frames_dir / frame, "-");
+  TestSource::write(paths.work_dir / "panorama-frame-times.json",
+                    "[[0,0,0],[2,2048,0.25],[5,5120,0.5]]");
+  PipelineStateFile state;
+  state.panorama.emplace();
+  const auto inputs = describe_older_inputs(paths, {}, state);
+  ASSERT_TRUE(inputs) << inputs.error().text();
+  const auto& records = inputs->sources[0].panorama_records;
+  ASSERT_EQ(records.size(), 2u);
+  EXPECT_EQ(std::tie(records[1].source_index, *records[1].timestamp_seconds, *records[1].pts),
+            std::tuple(5, 0.5, 5120));
+}
+
 TEST(OlderProject, TheModelIsChosenThatWasRecordedElseTheStrongest) {
   const std::string unsafe = "项目记录的 COLMAP 候选模型标识不安全，已拒绝访问";
   const std::string none = "原项目缺少可复用的 COLMAP 稀疏重建模型（已检查 sparse 与 candidates）";

@@ -27,7 +27,7 @@ Result<std::vector<media::FrameOrigin>> describe_panoramas(
   for (size_t i = 0; i < pictures.names.size(); ++i) {
     const std::string& name = pictures.names[i];
     if (!panoramas.contains(name)) continue;
-    const std::string digest = TRY(run.digests.of(pictures.originals[i], run.cancel()));
+    const std::string digest = TRY(run.digests.of(run.paths.frames_dir / name, run.cancel()));
     records.push_back({.prepared_name = name,
                        .batch_id = pictures.id,
                        .source_name = name,
@@ -68,7 +68,15 @@ Result<> take_imported_reconstruction(Run& run) {
   InputCheckpoint& inputs = run.inputs();
   inputs.imported_reconstruction = true;
   run.state.features_complete = run.state.matching_complete = true;
-  if (inputs.prepared && run.state.reconstruction_complete) return {};
+  if (inputs.prepared && run.state.reconstruction_complete) {
+    PreparedCapture& known = inputs.sources.front();
+    if (known.projection == VideoProjection::kPerspective || !known.panorama_records.empty())
+      return {};
+    // An earlier version has left them out.
+    known.panorama_records = TRY(describe_panoramas(
+        run, TRY(reconstruction::load_validated_sparse_model(run.authoritative_model())), known));
+    return {};
+  }
   run.report(PipelineStage::kExtractingFrames,
              "使用导入的重建结果，跳过特征提取、图像匹配和相机重建。");
   const ColmapInput& input = request->input;

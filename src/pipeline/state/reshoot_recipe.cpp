@@ -1,5 +1,6 @@
 #include "pipeline/state/reshoot_recipe.h"
 
+#include "base/failure_name.h"
 #include "json/record.h"
 
 namespace torvane::pipeline {
@@ -37,7 +38,7 @@ Result<> check_recipe(const ReshootRecipe& recipe) {
   const auto& camera = recipe.camera_assignment;
   if (recipe.version != 2 || recipe.normal_parameters_version.value_or(1) != 1 ||
       (camera && camera->version != 1))
-    return fail("Unsupported reshoot recipe");
+    return fail(FailureName::kOtherVersion, "Unsupported reshoot recipe");
   return {};
 }
 

@@ -1,5 +1,6 @@
 #include "pipeline/training/trainer_run.h"
 
+#include "base/failure_name.h"
 #include "engines/brush/output.h"
 #include "engines/brush/run.h"
 #include "engines/pipeline_error.h"
@@ -95,7 +96,7 @@ Result<Path> run_brush_training(Run& run, const engines::TrainingGpu& gpu,
                       .message = "训练图片准备完成，即将启动训练"});
   BrushTrainingCheckpoint& training = run.state.brush_training;
   if (training.execution_options && training.execution_options->version != 1)
-    return fail("Unsupported saved Brush execution options");
+    return fail(FailureName::kOtherVersion, "Unsupported saved Brush execution options");
   TRY(verify_initialization_before_start(run.paths.root, run.dataset(), initialization,
                                          run.cancel()));
 

@@ -1,6 +1,7 @@
 #include "pipeline/older_versions/base_project/older_project.h"
 
-#include "json/json.h"
+#include "base/numbers.h"
+#include "json/file.h"
 #include "media/accepted_files.h"
 #include "media/photos/panorama_images.h"
 #include "media/video/frame_times.h"
@@ -13,15 +14,37 @@ namespace {
 
 using Candidates = std::vector<SparseModelCandidate>;
 
+// The frames of a 360° video are named by their number in it, and its preparation has kept when
+// each is shown. None where that doesn't tell all of them.
+std::vector<media::PlannedFrame> find_named_frames(const std::vector<std::string>& names,
+                                                   const Path& frame_times) {
+  using Times = std::vector<media::FrameTime>;
+  std::map<uint64_t, double> times;
+  for (const auto& time : json::read_file<Times>(frame_times).value_or(Times()))
+    times[time.source_frame_index] = time.timestamp_seconds;
+  std::vector<media::PlannedFrame> frames;
+  for (const std::string& name : names) {
+    const std::string stem = Path(name).stem();
+    const auto number = stem.starts_with(media::kFramePrefix)
+                            ? parse_number<uint64_t>(stem.substr(media::kFramePrefix.size()))
+                            : std::nullopt;
+    const auto time = number ? times.find(*number) : times.end();
+    if (time == times.end()) return {};
+    frames.push_back({*number, time->second});
+  }
+  return frames;
+}
+
 Result<std::vector<media::FrameOrigin>> describe_panoramas(const media::FrameSizePlan& sizes,
                                                            const Path& frame_times,
                                                            const PreparedCapture& source) {
   if (sizes.image_sources) return media::panorama_image_records(sizes, source.id, source.names);
   const Path video = source.originals.empty() ? Path() : source.originals.front();
-  if (source.frames)
-    if (auto known = media::panorama_frame_records(
-            sizes, source.id, video, source.frames->selected_frames, frame_times, source.names))
-      return known;
+  auto frames = find_named_frames(source.names, frame_times);
+  if (frames.empty() && source.frames) frames = source.frames->selected_frames;
+  if (auto known =
+          media::panorama_frame_records(sizes, source.id, video, frames, frame_times, source.names))
+    return known;
   // Then no more is known than their order.
   std::vector<media::FrameOrigin> records;
   for (const std::string& name : source.names)

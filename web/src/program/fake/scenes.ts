@@ -275,6 +275,12 @@ export const scenes: Record<string, () => void> = {
     world.telemetry.settingsError = '无法解析引擎输出：EOF while parsing a value at line 1 column 0';
     answers.set_telemetry_consent = () => ({ ...world.telemetry });
   },
+  cannot_go_on() {
+    walk('interrupted', {});
+    answers.resume_gui_task = () => {
+      throw { code: 'INVALID_DATA', message: 'x\nfound=damaged_document', details: { pipelineError: { failureId: id(8100) } } };
+    };
+  },
   slow_report() {
     scenes.out_of_memory!();
     const prepare = answers.prepare_error_report!;
