@@ -141,8 +141,11 @@ test('tidying tells that it takes the place of other deletions, and can be undon
     await page.keyboard.press('t');
     await page.getByText('This replaces your crop and deletions.').waitFor();
     expect(await page.getByRole('radio', { name: 'Off' }).getAttribute('aria-checked')).toBe('false');
+    const place = async () => (await page.getByRole('radio', { name: 'Normal' }).boundingBox())!.x;
+    const before = await place();
     await page.getByText('Normal').click();
     await page.getByText('floating splats removed').waitFor();
+    expect(Math.abs((await place()) - before)).toBeLessThan(2); // it is still under the mouse
     await take_picture(page, 'model-tidy');
     expect(await splats(page)).toBe(all - Math.ceil(all / 31));
     await page.keyboard.press('Control+z');

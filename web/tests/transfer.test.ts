@@ -162,6 +162,25 @@ test('before a video is made its way is seen in its own frame', () =>
     expect(await sent(page, 'cancel_gaussian_video_export')).toBeTruthy();
   }));
 
+test('who leaves a model on the way of its video finds it seen as before', () =>
+  sharing(async (page) => {
+    const view = async () => {
+      await page.getByRole('button', { name: 'Web page' }).click();
+      await page.getByText('preview.html').waitFor();
+      await page.getByRole('button', { name: 'Another format' }).click();
+      const { yaw, target } = (await sent(page, 'begin_gaussian_html_export')).view;
+      return [yaw, ...target].map((value: number) => value.toFixed(3));
+    };
+    const before = await view();
+    await page.getByRole('button', { name: 'Video' }).click();
+    await page.waitForTimeout(2000); // its way is shown after a moment
+    await page.getByRole('button', { name: 'Settings' }).click();
+    await page.getByRole('option', { name: 'Garden pavilion' }).click();
+    await tools(page).waitFor();
+    await page.getByRole('button', { name: 'Share' }).click();
+    expect(await view()).toEqual(before);
+  }));
+
 test('a model that is dropped on the window opens, and captures that came with it wait', () =>
   with_window({}, async (page) => {
     await drop(page, 'old-mill.splat', 'courtyard-walk.mp4');

@@ -235,6 +235,7 @@ export class OpenModel {
   private async leave(was_seen: boolean) {
     await exports.now?.over;
     await this.work; // an answer that is still on its way would end the preview of the next model
+    if (this.is_open) this.stage.camera.update(0); // from a video's way to where the user was
     if (this.is_open) await Promise.all([was_seen && this.keep_view(), this.saved!.leave()]);
     await release_gaussian_preview({ projectId: this.project }).catch(() => null);
     this.stage?.destroy();
