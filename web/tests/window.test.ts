@@ -1,6 +1,6 @@
 // The list, the keyboard, and what the window remembers.
 import { expect, test } from 'vitest';
-import { change_window, drop, sent, take_picture, update_task, use_browser, with_window } from './window';
+import { change_window, drop, happen, sent, take_picture, update_task, use_browser, with_window } from './window';
 
 use_browser();
 
@@ -77,6 +77,23 @@ test('the keyboard goes on where something has opened, and back when it is close
       await expect.poll(() => focus.innerText()).toContain('Harbour');
       for (const key of way_back.split(' ')) await page.keyboard.press(key);
       await names.waitFor({ state: 'detached' });
+    }
+  }));
+
+test('a model that was brought back from the trash is there when the window is used again', () =>
+  with_window({}, async (page) => {
+    const vase = page.getByRole('option', { name: 'Blue vase' });
+    const is_away = (away: boolean) =>
+      page.evaluate((away) => {
+        const { world } = (globalThis as any).stand_in;
+        if (away) world.trash = world.projects.splice(1, 1);
+        else world.projects.splice(1, 0, ...world.trash);
+      }, away);
+    await vase.waitFor();
+    for (const away of [true, false]) {
+      await is_away(away);
+      await happen(page, 'focus');
+      await vase.waitFor({ state: away ? 'detached' : 'attached' });
     }
   }));
 

@@ -236,5 +236,10 @@ function hear(task: Task) {
 export function keep_library() {
   const stop = listen('task-update', ({ task }) => hear(task));
   void read_library().then(read_tasks).catch(() => {}); // the overview says what is wrong
-  return stop;
+  // Who comes back from the file manager may have put a model there, for instance from the trash.
+  addEventListener('focus', read_library);
+  return () => {
+    stop();
+    removeEventListener('focus', read_library);
+  };
 }
