@@ -69,6 +69,12 @@ test('a capture that fails says why on its own card, and the others can be used'
   with_window({}, async (page) => {
     await drop(page, 'broken.mp4', 'courtyard-walk.mp4');
     await page.getByRole('region', { name: 'broken.mp4' }).getByRole('alert').getByText("can't be read").waitFor();
+    // Who has copied it once more drops it again.
+    const looks = async () =>
+      (await calls(page)).filter(({ name, args }) => name === 'classify_generation_paths' && args.paths[0].endsWith('broken.mp4')).length;
+    expect(await looks()).toBe(1);
+    await drop(page, 'broken.mp4', 'courtyard-walk.mp4');
+    await expect.poll(looks).toBe(2);
     await page.getByRole('button', { name: 'Generate' }).click();
     await page.getByRole('button', { name: 'Stop' }).waitFor();
     expect((await sent(page, 'start_gui_inputs')).inputs.items).toHaveLength(1);

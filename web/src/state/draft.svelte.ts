@@ -119,6 +119,9 @@ export class Draft {
       looks.push(this.look_at(this.captures.at(-1)!));
     }
     if (loose.length) looks.push(this.look_at(this.#set_of(loose)));
+    // What couldn't be used before may have been mended since.
+    const failed = this.captures.filter((capture) => capture.failure && capture.paths.some((path) => paths.includes(path)));
+    looks.push(...failed.map((capture) => this.look_at(capture)));
     await Promise.all(looks);
   }
 
