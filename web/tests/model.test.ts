@@ -427,14 +427,17 @@ test('a model that is left before it was drawn keeps its picture', () =>
     expect(brightest).toBeGreaterThan(20);
   }));
 
-test('nothing is kept of a model that is deleted while it is open', () =>
+test('nothing is kept of a model that is deleted while it is open, until it comes back from the trash', () =>
   with_model(async (page) => {
-    const id = await page.evaluate(() => (globalThis as any).stand_in.world.projects[0].id);
+    const project = await page.evaluate(() => (globalThis as any).stand_in.world.projects[0]);
+    const { id } = project;
     const kept = () =>
       page.evaluate(async () => {
         const asked = <Result>(request: IDBRequest<Result>) =>
           new Promise<Result>((done) => (request.onsuccess = () => done(request.result)));
         const keys_in = async (name: string) => {
+          const databases = await indexedDB.databases(); // who opens one first has to fill it
+          if (!databases.some((each) => each.name === name)) return [];
           const database = await asked(indexedDB.open(name, 1));
           return asked(database.transaction('of-models').objectStore('of-models').getAllKeys());
         };
@@ -445,6 +448,14 @@ test('nothing is kept of a model that is deleted while it is open', () =>
     await page.getByRole('button', { name: 'Delete', exact: true }).click();
     await expect.poll(() => sent(page, 'release_gaussian_preview')).toBeDefined();
     await expect.poll(kept).not.toContain(id);
+
+    await page.evaluate((project) => {
+      const { world, tell } = (globalThis as any).stand_in;
+      world.projects.unshift(project);
+      tell(Object.assign(world.tasks.at(-1), { status: 'interrupted' })); // the list is read anew
+    }, project);
+    await page.getByRole('option', { name: 'Garden pavilion' }).click();
+    await expect.poll(kept).toContain(id);
   }));
 
 test('a model tells what it was made of, and what went wrong', () =>

@@ -20,7 +20,7 @@ import { steer } from '../model/steer';
 import { SavedEdits } from './edits.svelte';
 import { exports } from './exports.svelte';
 import { read_library } from './library.svelte';
-import { keep_picture, keep_view, last_view_of, picture_of, was_placed } from './pictures.svelte';
+import { expect_model, keep_picture, keep_view, last_view_of, picture_of, was_placed } from './pictures.svelte';
 
 export const all_tools = ['look', 'tidy', 'select', 'crop', 'place'] as const;
 export type Tool = (typeof all_tools)[number];
@@ -76,6 +76,7 @@ export class OpenModel {
   }
 
   open(canvas: HTMLCanvasElement) {
+    expect_model(this.project);
     this.work = Promise.all([last_closed, this.begin(canvas)]).then(() => this.read());
   }
   // Then it is open, or can't be opened.

@@ -47,6 +47,11 @@ export async function was_placed(project: string) {
   return before === true;
 }
 
+// It may have come back from the trash.
+export function expect_model(project: string) {
+  deleted.delete(project);
+}
+
 export async function forget_model(project: string) {
   deleted.add(project);
   urls.delete(project);
