@@ -45,7 +45,9 @@ class Project:
         self.change_database("UPDATE images SET name=? WHERE name=?",
                              [(new, old) for old, new in names.items()])
         for model in self.work.glob("**/images.bin"):
-            model.write_bytes(rename_images(model.read_bytes(), names))
+            renamed = rename_images(model.read_bytes(), names)
+            model.unlink()  # those of a snapshot are read-only
+            model.write_bytes(renamed)
 
     def change_database(self, statement, rows=((),)):
         with sqlite3.connect(self.colmap / "database.db") as database:

@@ -60,7 +60,7 @@ class EarlierReshootWork : public ScriptedCaptures {
     colmap_finds("b1_s0000_frame_");
     script(engines.brush, fmt::format(R"(cd {}
 for word; do [ "$last" != --export-path ] || export=$word; last=$word; done
-cp model.ply $export/final.ply.tmp)",
+[ ! "$export" ] || cp model.ply $export/final.ply.tmp)",
                                       folder.native()));
     write_file(
         folder / "manifest.json",

@@ -21,7 +21,7 @@ class SavedTraining : public engines::ScriptedEngines {
   SavedTraining() {
     script(engines.brush, fmt::format(R"(cd {}
 for word; do [ "$last" != --export-path ] || export=$word; last=$word; done
-cp earlier/state.json begun.json; cp model.ply $export/final.ply.tmp)",
+cp earlier/state.json begun.json; [ ! "$export" ] || cp model.ply $export/final.ply.tmp)",
                                       folder.native()));
     TestSource::write(
         folder / "manifest.json",
