@@ -90,7 +90,7 @@ class KernelList {
 
   // Hands over what was recorded since the last time.
   Result<> submit();
-  // The same, and waits for everything.
+  // Hands it over and waits for everything.
   Result<> finish();
   // All that was handed over so far has this number, or a lower one.
   uint64_t submitted() const { return submitted_; }

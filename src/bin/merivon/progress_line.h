@@ -21,7 +21,7 @@ class ProgressLine {
   void show(std::string_view text);
   // A line that stays, above the living one.
   void say(std::string_view text);
-  // The same, once for each text: several steps may notice the same thing.
+  // Says each text once: several steps may notice the same thing.
   void warn(const std::string& text);
 
  private:

@@ -36,7 +36,7 @@ Result<VerifiedImages> stage_image_sequence(const ImageSequence& sequence,
                                             const StagingObserver& observer = {},
                                             const CancelToken& cancel = {});
 
-// The same, all or nothing: the pictures move to the target folders when all are there. Refuses
+// Prepares photos, all or none: the pictures move to the target folders when all are there. Refuses
 // folders that already hold pictures, and tells the run its progress.
 Result<VerifiedImages> prepare_photos(const ImageSequence& sequence, const WorkingImages& target,
                                       const process::RunContext& run);

@@ -83,7 +83,7 @@ bool decode(std::string_view bytes, unsigned int fraction, Errors& errors, Pictu
   return true;
 }
 
-// The same holds here. The library gives the memory, also when it has failed.
+// Left by the same jump. The library gives the memory, also when it has failed.
 bool encode(const Picture& picture, Errors& errors, unsigned char*& bytes, unsigned long& size) {
   jpeg_compress_struct jpeg;
   jpeg.err = jpeg_std_error(&errors);

@@ -60,7 +60,7 @@ struct CaptureAnalysis {
 // Looks at a video or a folder of photos; the projection holds the identity of its files.
 Result<InputAnalysis> analyze_capture_files(const engines::EnginePaths& engines, const Path& path,
                                             process::RunContext& run);
-// The same, but an earlier answer is taken where it still holds.
+// Looks at them only where the earlier answer no longer holds.
 Result<InputAnalysis> reuse_or_analyze_capture(const engines::EnginePaths& engines,
                                                const std::optional<InputAnalysis>& earlier,
                                                const Path& path, process::RunContext& run);

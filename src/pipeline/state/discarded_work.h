@@ -14,7 +14,7 @@ void queue_for_archive(PipelineStateFile& state, const std::string& folder);
 void forget_trained_model(PipelineStateFile& state);
 // All that comes after the prepared pictures; its files stay.
 void forget_stages(PipelineStateFile& state);
-// The same, with all that is known of it.
+// All that was made from the prepared pictures, with what is known of it.
 void restart_from_features(PipelineStateFile& state);
 // The prepared pictures. What is known of the sources is kept to prepare them again.
 void discard_preparation(PipelineStateFile& state);

@@ -48,8 +48,8 @@ function normalized(q: Quaternion): Quaternion {
   return length > Number.EPSILON ? [q[0] / length, q[1] / length, q[2] / length, q[3] / length] : [0, 0, 0, 1];
 }
 
-// The same, for placing splats exactly as the program does when it crops and exports them: with the
-// same steps in the same precision. Writes into `place`.
+// For placing splats exactly as the program does when it crops and exports them: with the same steps in
+// the same precision. Writes into `place`.
 export function exact_placing({ position, rotation, scale }: Placement) {
   let turn: Quaternion = [0, 0, 0, 1];
   for (const axis of [0, 1, 2] as const) {
