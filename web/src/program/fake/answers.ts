@@ -150,14 +150,12 @@ export const answers: Record<string, Answer> = {
   read_shared_task_logs: ({ request }: { request: LogRequest }) => ({
     task_id: request.task_id,
     run_id: request.run_id,
-    entries: request.cursor
-      ? []
-      : [
-          { source: 'activity-1', text: 'Training\n', partial_line: false },
-          { source: 'brush', text: world.log, partial_line: false },
-        ],
-    next_cursor: 'end',
-    has_more: false,
+    entries: {
+      '': [{ source: 'activity-1', text: 'Training\n', partial_line: false }],
+      second: [{ source: 'brush', text: world.log, partial_line: false }],
+    }[request.cursor ?? ''] ?? [],
+    next_cursor: request.cursor ? 'end' : 'second',
+    has_more: !request.cursor,
     truncated: false,
     cursor_reset: false,
     available_sources: ['brush'],
