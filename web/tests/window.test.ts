@@ -97,6 +97,13 @@ test('a model that was brought back from the trash is there when the window is u
     }
   }));
 
+test('a list that was refused is soon asked for again', () =>
+  with_window({ scene: 'list_refused_once' }, async (page) => {
+    await page.getByRole('complementary').getByRole('alert').waitFor();
+    await page.getByRole('option', { name: 'Blue vase' }).waitFor();
+    expect(await page.getByRole('alert').count()).toBe(0);
+  }));
+
 test('why nothing can be deleted while a model is made is said', () =>
   with_window({ scene: 'running' }, async (page) => {
     await page.getByRole('option', { name: 'Blue vase' }).press('Delete');

@@ -106,11 +106,13 @@ export function read_library(): Promise<void> {
   reading ??= (async () => {
     while (read_again) {
       read_again = false;
+      clearTimeout(next_look);
       try {
         await read_once();
         library.failure = null;
       } catch (refusal) {
         library.failure = failure_of(refusal);
+        next_look = window.setTimeout(read_library, 5000);
       }
       library.loading = false;
     }
@@ -145,7 +147,6 @@ async function read_once() {
   library.projectsRoot = overview.projectsRoot;
   library.projectsRootMissing = overview.projectsRootMissing ?? false;
   library.plannerEnabled = overview.plannerEnabled;
-  clearTimeout(next_look);
   if (library.projectsRootMissing) next_look = window.setTimeout(read_library, 5000); // its drive may be back
 }
 

@@ -249,6 +249,14 @@ export const scenes: Record<string, () => void> = {
       return answer;
     };
   },
+  // The window before this one has only just been closed.
+  list_refused_once() {
+    const read = answers.get_project_overview!;
+    answers.get_project_overview = () => {
+      answers.get_project_overview = read;
+      throw 'Task records are already in use';
+    };
+  },
   // Nobody has asked for a card each time, and the usual one was just taken out.
   card_taken_out() {
     scenes.two_cards!();
