@@ -88,6 +88,14 @@ std::optional<wording::Language> language_of_page(WebKitWebView* page, GAsyncRes
   return language;
 }
 
+// Until the page is drawn. Else a dark desktop would flash white.
+void begin_in_the_colour_of(GtkWindow* window, WebKitWebView* page) {
+  GdkRGBA colour;
+  GtkStyleContext* style = gtk_widget_get_style_context(GTK_WIDGET(window));
+  if (gtk_style_context_lookup_color(style, "theme_bg_color", &colour))
+    webkit_web_view_set_background_color(page, &colour);
+}
+
 void reload_after_crash(WebKitWebView* page, WebKitWebProcessTerminationReason, gpointer) {
   log::error("app", "The page's process has ended; it is loaded again");
   webkit_web_view_load_uri(page, kStartPage);
@@ -146,6 +154,7 @@ void Window::create_page() {
   page_ = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", context, "settings",
                                        settings, "is-controlled-by-automation",
                                        gboolean(is_automated()), nullptr));
+  begin_in_the_colour_of(window_, page_);
   if (is_automated()) allow_automation(context, page_);
   g_object_unref(settings);
   g_object_unref(context);
