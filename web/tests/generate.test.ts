@@ -225,6 +225,12 @@ test('a generation is followed, stopped and continued, and the model opens when 
     await page.getByText('step 9,100 of 15,000').waitFor();
     expect(await bar.getAttribute('aria-valuenow')).toBe('80');
 
+    // These aren't pictures yet.
+    await update_task(page, { stage: 'extractingFrames', substage: 'videoTimestamps', current: 90, total: 302, unit: 'frames' });
+    await page.getByText('Extracting pictures').waitFor();
+    expect(await page.getByText('90 of 302').count()).toBe(0);
+    await update_task(page, { stage: 'trainingSplats', substage: null, current: 9100, total: 15_000, unit: 'steps' });
+
     // Training can't go on where it was, so it isn't stopped by a slip of the hand.
     await page.getByRole('button', { name: 'Stop' }).click();
     await page.getByText('9,100 steps of training will be lost.').waitFor();

@@ -30,8 +30,9 @@ export function seconds_left({ task }: Entry) {
 }
 
 // How far the present step is: "step 6,400 of 15,000".
-export function step_count({ current, total, unit, status }: Task) {
+export function step_count({ current, total, unit, status, substage }: Task) {
   if (current === null || !total || status === 'cancelling') return '';
+  if (substage?.endsWith('Timestamps')) return ''; // all frames of a video, of which few become pictures
   const values = { n: count(current), total: count(total) };
   return unit === 'steps' ? t('第 {n} 步，共 {total} 步', values) : t('{n} / {total}', values);
 }
