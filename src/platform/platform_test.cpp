@@ -23,6 +23,7 @@
 #include "platform/never_anew.h"
 #include "platform/random.h"
 #include "platform/temporary_folder.h"
+#include "platform/trash.h"
 #include "platform/user_folders.h"
 
 namespace torvane::platform {
@@ -265,6 +266,14 @@ TEST_F(Files, DocumentsFolderFollowsTheDesktop) {
   EXPECT_EQ(with("XDG_DOCUMENTS_DIR=\"$HOME/a/../Docs\"\n"), folder / "Docs");
   setenv("HOME", (folder / "b/..").c_str(), 1);
   EXPECT_EQ(*home_folder(), folder);
+}
+
+TEST_F(Files, FileManagersKnowFromWhereTheTrashCame) {
+  setenv("XDG_DATA_HOME", folder.c_str(), 1);
+  ASSERT_TRUE(move_to_trash(write("50% café")));
+  EXPECT_TRUE(is_file(folder / "Trash/files/50% café"));
+  EXPECT_THAT(*read_file(folder / "Trash/info/50% café.trashinfo"),
+              testing::HasSubstr("\nPath=" + folder.native() + "/50%25%20caf%C3%A9\n"));
 }
 
 TEST_F(Files, AbsolutePathsHaveNoWayUp) {

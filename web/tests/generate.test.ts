@@ -14,6 +14,9 @@ test('a dropped video tells what it is and how long it takes, and becomes a runn
     await page.getByText('about 35 min').waitFor();
     await page.getByText('Fast', { exact: true }).click();
     await page.getByText('268 pictures will be used').waitFor();
+    await page.getByText('More options').click();
+    await page.getByLabel('Pictures per second of video').selectOption('1');
+    await page.getByText('134 pictures will be used').waitFor();
     await page.getByRole('button', { name: 'Generate' }).evaluate((button: HTMLElement) => {
       button.click();
       // Who asks for the same page once more hasn't left it.

@@ -11,6 +11,7 @@ test('a capture becomes a model with one click, whatever waits in the draft', ()
   with_window({ scene: 'phone' }, async (page) => {
     await drop(page, 'harbour.mp4');
     await phone(page);
+    await page.getByText(/^36 photos · 148 MB · (Today|Yesterday)$/).waitFor();
     await page.getByRole('button', { name: 'Make model' }).first().click();
     await page.getByRole('button', { name: 'Stop' }).waitFor();
     const { inputs } = await sent(page, 'start_gui_inputs');

@@ -95,8 +95,12 @@ test('who leaves a new model before it is open gets the file of one that stands 
 
 test('a web page begins with what is on the screen, in the user’s language', () =>
   sharing(async (page) => {
+    await hold_work(page, true);
     await page.keyboard.press('Tab');
     await page.keyboard.press('Enter');
+    const bar = page.getByRole('progressbar', { name: 'Web page' });
+    await expect.poll(() => bar.getAttribute('aria-valuenow')).toBe('45');
+    await hold_work(page, false);
     await page.getByText('preview.html').waitFor();
     const { view, locale } = await sent(page, 'begin_gaussian_html_export');
     expect(locale).toBe('en');
@@ -129,7 +133,7 @@ test('the menu beside it opens over what can be shared', () =>
   sharing(async (page) => {
     await page.getByRole('button', { name: 'Web page' }).waitFor();
     await page.getByRole('button', { name: 'More' }).click();
-    await page.getByRole('menuitem', { name: 'Details' }).click({ timeout: 3000 });
+    await page.getByRole('menuitem', { name: 'Details' }).click();
     await page.getByRole('dialog').waitFor();
   }));
 

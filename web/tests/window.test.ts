@@ -128,6 +128,17 @@ test('what somebody else starts appears in the list', () =>
     await page.getByRole('status').getByText('agent has stopped').waitFor({ state: 'attached' });
   }));
 
+test('a model that was finished just now stands first, however long ago it was begun', () =>
+  with_window({}, async (page) => {
+    await page.getByRole('option', { name: 'Stone path' }).waitFor();
+    await page.evaluate(() => {
+      const { world, tell } = (globalThis as any).stand_in;
+      world.projects.at(-1).completedAt = new Date().toISOString();
+      tell(Object.assign(world.tasks[0], { status: 'cancelled' })); // the list is read anew
+    });
+    await expect.poll(() => page.getByRole('option').first().innerText()).toContain('Stone path');
+  }));
+
 test('a generation has one entry, in whatever order its project and its task are told', () =>
   with_window({}, async (page) => {
     // The program names the task, the list names the project, the task names its project.

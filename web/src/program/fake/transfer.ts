@@ -79,6 +79,7 @@ export const transfer = {
       await new Promise((go_on) => setTimeout(go_on, 100));
       const detail = { exportId: session, phase: 'packing', progress };
       dispatchEvent(new CustomEvent('gaussian-html-export-progress', { detail }));
+      await until_work_goes_on();
     }
     return { path: `${folder}/preview.html`, fileSize: 90_000_000, splatCount: 30_000 };
   },
