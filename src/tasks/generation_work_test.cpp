@@ -2,8 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include "base/failure_name.h"
 #include "engines/scripted_engines.h"
-#include "json/json.h"
+#include "json/file.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/publication/test_source.h"
 #include "pipeline/reshoot/base_project/inspection.h"
@@ -48,6 +49,19 @@ TEST_F(GenerationTasks, KeepTheirProjectWhenTheRoadEnds) {
   EXPECT_TRUE(again && again->started) << again.error().text();
   tasks.wait_until_idle();
   EXPECT_EQ(tasks.find(task.task_id)->project_path, moved);
+
+  // A later version has worked in it: nothing of what it has written is lost.
+  auto state = *json::read_file<json::Value>(moved / "state.json");
+  state.set("baPolicyVersion", 2);
+  state.set("news", "of then");
+  const std::string later = *json::compact_text(state);
+  ASSERT_TRUE(platform::remove_file(moved / "state.json"));
+  ASSERT_TRUE(platform::write_new_file(moved / "state.json", later));
+  const auto refused = tasks.resume_project(*task.project_id);
+  ASSERT_FALSE(refused);
+  EXPECT_EQ(refused.error().code, "INVALID_DATA");
+  EXPECT_TRUE(is_named(*refused.error().cause, FailureName::kOtherVersion));
+  EXPECT_EQ(platform::read_file(moved / "state.json"), later);
 
   ASSERT_TRUE(platform::remove_file(moved / "state.json"));
   ASSERT_TRUE(platform::write_new_file(moved / "state.json", "{"));

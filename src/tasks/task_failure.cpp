@@ -129,6 +129,7 @@ json::Value described_preparation(const Error& error) {
 
 std::string_view code_of(const Error& error) {
   if (error.kind() == Error::Kind::kIo) return "IO_ERROR";
+  if (is_named(error, FailureName::kOtherVersion)) return "INVALID_DATA";
   const bool own_document =
       error.context().empty() || lines(error.context()).front().contains(pipeline::kPreparationKey);
   return error.kind() == Error::Kind::kUnparsableOutput && own_document ? "INVALID_DATA"

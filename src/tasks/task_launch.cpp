@@ -27,20 +27,6 @@ namespace {
 using json::Value;
 using namespace std::chrono_literals;
 
-ServiceResult<> check_saved_versions(const TaskRecord& task) {
-  const auto invalid = [](const char* what) {
-    return fail("INVALID_DATA", named(FailureName::kOtherVersion,
-                                      Error::message(fmt::format("Invalid saved {}", what))));
-  };
-  if (task.ordinary_image_preparation_version.value_or(1) != 1)
-    return invalid("image preparation version");
-  const uint32_t grouping = task.camera_grouping_policy_version.value_or(1);
-  if (grouping != 1 && grouping != 2) return invalid("camera grouping version");
-  if (task.generation_policy && !presets::validate_generation_policy(*task.generation_policy))
-    return invalid("generation policy");
-  return {};
-}
-
 Result<pipeline::PipelineStateFile> load_state(const Uuid& project, const Path& folder) {
   const project::ProjectPaths paths = project::build_project_paths(project, folder);
   pipeline::PreparationLog log(paths);
@@ -84,7 +70,7 @@ ServiceResult<> continue_in_project(TaskRecord& task) {
   if (!task.project_path) return fail("INVALID_DATA", "The saved project location is missing");
   if (const auto taken = take_over_project(task); !taken)
     return std::unexpected(run_failure_error(taken.error(), task.task_id, task.run_id));
-  return check_saved_versions(task);
+  return {};
 }
 
 const Value* find_parameter(const TaskRecord& task, std::string_view name) {

@@ -63,6 +63,10 @@ const std::vector<Explanation>& explanations() {
       {{kSeveralCards}, "有多块显卡可以训练", "请选择一块。", {kOtherCard}},
 
       // Files and disks
+      {{kOtherVersion},
+       "这个项目由程序的另一个版本开始，当前版本无法继续",
+       "请用最新版本继续，或重新生成模型。",
+       {kContinue, kNewCapture}},
       {{kDamagedRecords},
        "程序自己的一个文件已损坏",
        "请把它移到别处，然后再试一次。已有的模型不受影响。",
@@ -185,10 +189,6 @@ const std::vector<Explanation>& explanations() {
        "旧任务的历史参数或初始化数据不完整，无法安全继续。原项目和已有结果保持不变。",
        "请从备份中恢复它，或重新生成模型。",
        {kNewCapture}},
-      {{kOtherVersion},
-       "这个项目由程序的另一个版本开始，当前版本无法继续",
-       "请用最新版本继续，或重新生成模型。",
-       {kContinue, kNewCapture}},
       {{kChangedSourceProject},
        "要添加素材的项目已发生变化",
        "请重新查看素材，然后再次添加。",

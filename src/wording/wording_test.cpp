@@ -91,6 +91,8 @@ TEST(Failure, NoEngineIsBlamedForADamagedDocument) {
       {"TASK_ERROR", "外部进程执行失败：INVALID_DATA: missing field `id`"}};
   for (const StoredFailure& failure : refused)
     EXPECT_EQ(explain(failure, kEnglish).sentence, "A file of the project is damaged.");
+  const StoredFailure later{"INVALID_DATA", "Unsupported reshoot recipe\nfound=other_version"};
+  EXPECT_THAT(explain(later, kEnglish).sentence, testing::StartsWith("Another version"));
   EXPECT_THAT(explain(Error::unparsable("x").with_context("ffprobe_output=invalid_json"), kEnglish)
                   .sentence,
               testing::StartsWith("What an engine has written"));

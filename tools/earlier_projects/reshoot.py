@@ -22,6 +22,7 @@ def interrupted_after(project, last, first_version=False):
     own, added = forget_captures(project, first_version)
     recipe = reshoot["recipe"]
     recipe.update(sourceNames=own["names"], newNames=added["names"],
+                  panoramaFrames=own["panoramaRecords"] + added["panoramaRecords"],
                   storedInputIdentity=added["identity"], initGeoreference=None,
                   cameraAssignment=added["cameraAssignment"])
     for i, (_, flag) in enumerate(STEPS):
@@ -55,10 +56,10 @@ def interrupted_after(project, last, first_version=False):
     if reached < 2:
         shutil.copy(project.colmap / "base-database.db", project.colmap / "database.db")
     if reached < 1:
-        recipe.update(newNames=[])
+        recipe.update(newNames=[], panoramaFrames=own["panoramaRecords"])
         project.remove(*(path.relative_to(project.root) for path in project.work.glob("*/reshoot_*")))
     if reached < 0:
-        recipe.update(sourceNames=[], storedInputIdentity=added["identity"])
+        recipe.update(sourceNames=[], panoramaFrames=[])
         project.remove("work/frames", "work/colmap_frames", "work/masks", "work/colmap")
     if first_version:
         reshoot["recipe"] = None
@@ -80,6 +81,8 @@ def forget_captures(project, first_version):
              for i, old in enumerate(added["names"])}
     project.rename_pictures(names)
     added["names"] = list(names.values())
+    for record in added["panoramaRecords"]:
+        record["preparedName"] = names[record["preparedName"]]
     project.remove("work/inputs", "work/reshoot-snapshot-v3", "work/publish-transaction.json",
                    "work/brush/dataset/inputs-dataset.json", "work/brush/dataset/.kestrano-initialization.json",
                    *(path.relative_to(project.root) for path in project.colmap.glob("sparse-attempt-*")))

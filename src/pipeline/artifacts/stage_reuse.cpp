@@ -1,6 +1,5 @@
 #include "pipeline/artifacts/stage_reuse.h"
 
-#include "base/failure_name.h"
 #include "json/json.h"
 #include "pipeline/state/discarded_work.h"
 #include "platform/files.h"
@@ -147,10 +146,6 @@ class Proof {
   Manifests proved_;
 };
 
-std::unexpected<Error> unsupported(const char* what) {
-  return fail(FailureName::kOtherVersion, fmt::format("Unsupported saved {} version", what));
-}
-
 }  // namespace
 
 Result<> check_saved_policy_versions(const PipelineStateFile& state) {
@@ -165,11 +160,8 @@ Result<> check_saved_policy_versions(const PipelineStateFile& state) {
     if (own && (own != version || !ordinary_photos))
       return fail("Saved source image preparation policy is inconsistent");
   }
-  if (version.value_or(1) != 1) return unsupported("ordinary image preparation");
-  const auto grouping = state.camera_grouping_policy_version;
-  if (grouping != inputs.camera_grouping_policy_version)
+  if (state.camera_grouping_policy_version != inputs.camera_grouping_policy_version)
     return fail("Saved camera grouping policy does not match the input checkpoint");
-  if (grouping && *grouping != 1 && *grouping != 2) return unsupported("camera grouping policy");
   return {};
 }
 

@@ -20,7 +20,7 @@ Result<std::optional<Path>> find_reusable_trainer_candidate(const project::Proje
                                                             const PipelineStateFile& state,
                                                             const CancelToken& cancel);
 
-// The rules under which pictures were prepared are known, and the same everywhere in the state.
+// The rules under which pictures were prepared are the same everywhere in the state.
 Result<> check_saved_policy_versions(const PipelineStateFile& state);
 
 }  // namespace torvane::pipeline

@@ -182,7 +182,6 @@ Result<bool> continue_classic_project(Run& run, PreparationLog& log) {
       TRY(finish_trained_project(run, *found.sparse_model, found.trained_model)))
     return true;
   if (!run.state.generation_policy) run.state.generation_policy.emplace();
-  TRY(presets::validate_generation_policy(*run.state.generation_policy));
   if (!found.pictures) TRY(archive_pictures(run, log));
 
   WorkOrder order{.capture = capture, .model = found.sparse_model};

@@ -186,7 +186,6 @@ Result<> adopt(Run& run, ReshootWork work) {
   recipe.warm_parameters.reset();
   recipe.normal_parameters_version = 1;
   if (!state.generation_policy) state.generation_policy.emplace();
-  TRY(presets::validate_generation_policy(*state.generation_policy));
 
   const CaptureInput capture = TRY(describe_capture(run));
   TRY(agree_to_base_project(run));
@@ -231,7 +230,6 @@ Result<bool> continue_earlier_reshoot(Run& run) {
     if (run.configuration_inferred) return incomplete_history_error();
     recipe = TRY(recipe_of_first_versions(run));
   }
-  TRY(check_recipe(*recipe));
 
   ReshootWork work = TRY(inspect_reshoot_work(run));
   if (work.sparse_model && is_recorded && TRY(finish_training(run, work))) return true;

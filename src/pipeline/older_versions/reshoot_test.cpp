@@ -1,4 +1,5 @@
 // Photos that join a finished project, today and as earlier versions have begun it.
+#include "pipeline/older_versions/reshoot_work.h"
 #include "pipeline/older_versions/test_earlier_project.h"
 #include "pipeline/reshoot/frozen_frame.h"
 #include "pipeline/stages/scripted_captures.h"
@@ -238,6 +239,16 @@ TEST_F(EarlierReshootWork, SaysThatFewPhotosHaveJoined) {
   const auto result = dispatch_generation_run({.paths = earlier, .engines = engines}, run);
   ASSERT_TRUE(result) << result.error().text();
   EXPECT_THAT(result->warning.value_or(""), HasSubstr("补拍画面成功加入 0/2，"));
+}
+
+// They could never be cut into flat ones.
+TEST_F(EarlierReshootWork, PanoramasThatNothingDescribesAreMadeAnew) {
+  const ProjectPaths earlier = make_earlier_project("reshoot-frames", grown, folder / "earlier");
+  pipeline::Run later{
+      .context = run, .engines = engines, .paths = earlier, .project = {}, .state = state(earlier)};
+  EXPECT_EQ(inspect_reshoot_work(later)->pictures.size(), 2u);
+  later.state.reshoot->recipe->options.projection = VideoProjection::kEquirectangular;
+  EXPECT_THAT(inspect_reshoot_work(later)->pictures, testing::IsEmpty());
 }
 
 TEST_F(EarlierReshootWork, SaysWhyItCantGoOn) {

@@ -18,11 +18,20 @@ namespace {
 
 using reconstruction::artifact_unavailable_error;
 
+// Only panoramas need to be, which are cut into flat pictures later.
+bool are_described(const ReshootRecipe& recipe) {
+  const auto is_described = [&](const std::string& name) {
+    return std::ranges::count(recipe.panorama_frames, name, &media::FrameOrigin::prepared_name) > 0;
+  };
+  return recipe.options.projection != VideoProjection::kEquirectangular ||
+         std::ranges::all_of(recipe.new_names, is_described);
+}
+
 Result<std::vector<std::string>> find_pictures(const Run& run) {
   const ReshootState& saved = *run.state.reshoot;
   const std::vector<std::string>& names = saved.recipe->new_names;
   const bool is_known = run.state.input_type == ProjectInputType::kImages || run.state.video;
-  if (!is_known || names.size() != saved.reshoot_frame_count ||
+  if (!is_known || !are_described(*saved.recipe) || names.size() != saved.reshoot_frame_count ||
       !check_reshoot_history(run.state))  // a name leads elsewhere, or stands there twice
     return artifact_unavailable_error();
   const media::WorkingImages images = prepared_images(run.paths, added_photos_policy(run.state));

@@ -81,6 +81,7 @@ Result<ProjectDocuments> read_project_documents(const project::ProjectPaths& pat
     documents.state = TRY(load_pipeline_state(paths));
     return {};
   }));
+  TRY(check_versions(documents.state));
   return documents;
 }
 

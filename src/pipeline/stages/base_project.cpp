@@ -74,7 +74,6 @@ Result<> place_pictures(const Run& run, const FrozenBaseProject& source, bool tr
 
 Result<> take_base_project(Run& run) {
   if (!run.state.reshoot) return {};
-  TRY(check_recipe(*run.state.reshoot->recipe));
   const FrozenBaseProject source = TRY(take_snapshot(run));
   TRY(record_snapshot(run, source));
   const auto restored =

@@ -1,6 +1,5 @@
 #include "pipeline/state/reshoot_recipe.h"
 
-#include "base/failure_name.h"
 #include "json/record.h"
 
 namespace torvane::pipeline {
@@ -34,12 +33,10 @@ JSON_RECORD(ReshootRecipe, required("version", &ReshootRecipe::version),
             nullable("storedInputIdentity", &ReshootRecipe::stored_input_identity),
             defaulted("panoramaFrames", &ReshootRecipe::panorama_frames));
 
-Result<> check_recipe(const ReshootRecipe& recipe) {
+bool is_supported(const ReshootRecipe& recipe) {
   const auto& camera = recipe.camera_assignment;
-  if (recipe.version != 2 || recipe.normal_parameters_version.value_or(1) != 1 ||
-      (camera && camera->version != 1))
-    return fail(FailureName::kOtherVersion, "Unsupported reshoot recipe");
-  return {};
+  return recipe.version == 2 && recipe.normal_parameters_version.value_or(1) == 1 &&
+         (!camera || camera->version == 1);
 }
 
 }  // namespace torvane::pipeline

@@ -68,7 +68,7 @@ struct ReshootRecipe {
   static const json::Type& json();
 };
 
-// Fails for one of a later version, which may mean something else by the same words.
-Result<> check_recipe(const ReshootRecipe& recipe);
+// Those of later versions aren't.
+bool is_supported(const ReshootRecipe& recipe);
 
 }  // namespace torvane::pipeline

@@ -43,6 +43,25 @@ JSON_RECORD(PipelineStateFile, optional("gpuSelection", &PipelineStateFile::gpu_
             required("brushComplete", &PipelineStateFile::brush_complete),
             nullable("reshoot", &PipelineStateFile::reshoot));
 
+Result<> check_versions(const PipelineStateFile& state) {
+  const auto unsupported = [](const char* what) {
+    return fail(FailureName::kOtherVersion, fmt::format("Unsupported {}", what));
+  };
+  if (state.ordinary_image_preparation_version.value_or(1) != 1)
+    return unsupported("saved ordinary image preparation version");
+  const uint32_t grouping = state.camera_grouping_policy_version.value_or(1);
+  if (grouping != 1 && grouping != 2) return unsupported("saved camera grouping policy version");
+  if (state.ba_policy_version.value_or(1) != 1)
+    return unsupported("saved bundle-adjustment policy");
+  if (state.generation_policy && !presets::validate_generation_policy(*state.generation_policy))
+    return unsupported("saved generation policy");
+  const auto& training = state.brush_training.execution_options;
+  if (training && training->version != 1) return unsupported("saved Brush execution options");
+  const ReshootRecipe* recipe = reshoot_recipe(state);
+  if (recipe && !is_supported(*recipe)) return unsupported("reshoot recipe");
+  return {};
+}
+
 std::unexpected<Error> incomplete_history_error() {
   return fail(FailureName::kIncompleteHistory,
               "旧任务的历史参数或初始化数据不完整，无法安全继续。原项目和已有结果保持不变。");

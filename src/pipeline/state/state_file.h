@@ -67,6 +67,10 @@ auto* reshoot_recipe(State& state) {
   return state.reshoot && state.reshoot->recipe ? &*state.reshoot->recipe : nullptr;
 }
 
+// Fails for a project that a later version has begun, which may mean something else by the same
+// words. To be asked before anything in it is changed.
+Result<> check_versions(const PipelineStateFile& state);
+
 // What a project says whose saved history doesn't tell what it was made from.
 std::unexpected<Error> incomplete_history_error();
 

@@ -1,5 +1,6 @@
 #include "pipeline/state/state_file.h"
 
+#include "base/failure_name.h"
 #include "json/record_cases.h"
 
 namespace torvane::pipeline {
@@ -229,6 +230,25 @@ TEST(PipelineStateFile, ArrayForm) {
   EXPECT_FALSE(json::read<PipelineStateFile>(
       "[" + without_reshoot.substr(0, without_reshoot.rfind(',')) + "]"));
   EXPECT_FALSE(json::read<PipelineStateFile>("[" + members + ",null]"));
+}
+
+TEST(PipelineStateFile, OfALaterVersionIsKnown) {
+  EXPECT_TRUE(check_versions({}));
+  const std::function<void(PipelineStateFile&)> changes[] = {
+      [](auto& it) { it.ordinary_image_preparation_version = 2; },
+      [](auto& it) { it.camera_grouping_policy_version = 3; },
+      [](auto& it) { it.ba_policy_version = 2; },
+      [](auto& it) { it.generation_policy.emplace().version = 8; },
+      [](auto& it) { it.brush_training.execution_options.emplace().version = 2; },
+      [](auto& it) { it.reshoot.emplace().recipe.emplace().version = 3; },
+      [](auto& it) { it.reshoot.emplace().recipe.emplace().normal_parameters_version = 2; }};
+  for (const auto& change : changes) {
+    PipelineStateFile later;
+    change(later);
+    const auto checked = check_versions(later);
+    EXPECT_TRUE(!checked && is_named(checked.error(), FailureName::kOtherVersion))
+        << &change - changes;
+  }
 }
 
 TEST(PipelineStateFile, WhatWasSavedIsSavedAgainAsTheSameBytes) {

@@ -95,8 +95,6 @@ Result<Path> run_brush_training(Run& run, const engines::TrainingGpu& gpu,
                       .fraction = 0,
                       .message = "训练图片准备完成，即将启动训练"});
   BrushTrainingCheckpoint& training = run.state.brush_training;
-  if (training.execution_options && training.execution_options->version != 1)
-    return fail(FailureName::kOtherVersion, "Unsupported saved Brush execution options");
   TRY(verify_initialization_before_start(run.paths.root, run.dataset(), initialization,
                                          run.cancel()));
 

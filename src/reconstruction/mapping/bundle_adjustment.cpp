@@ -16,8 +16,6 @@ BaBackendDecision adjust_on_processor(std::string_view reason) {
 Result<BaBackendDecision> choose_mapper_ba_backend(const MapperCommand& command, const Path& colmap,
                                                    const CancelToken& cancel) {
   const BaPolicy& policy = command.adjustment;
-  if (policy.version && policy.version != 1)
-    return fail("Unsupported saved bundle-adjustment policy");
   if (command.gps_pose_priors)
     return adjust_on_processor(
         "Caspar does not support GPS pose priors; all position constraints retained");

@@ -54,8 +54,6 @@ TEST_F(BundleAdjustment, GoesToTheCardWhereThatIsKnownToWork) {
   EXPECT_THAT(choice(), HasSubstr("EQUIRECTANGULAR"));
   command.gps_pose_priors = true;
   EXPECT_THAT(choice(), HasSubstr("GPS pose priors"));
-  policy.version = 2;
-  EXPECT_EQ(choice(), "Unsupported saved bundle-adjustment policy");
 }
 
 TEST_F(BundleAdjustment, ReconstructionsThatTheCardIsNotTrustedWith) {

@@ -80,6 +80,7 @@ Result<> check_photos_unedited(const project::ProjectPaths& paths, const Pipelin
 Result<Pictures> collect_prepared_image_policies(const project::ProjectPaths& paths,
                                                  const PipelineStateFile& state,
                                                  const CancelToken& cancel) {
+  TRY(check_versions(state));
   TRY(check_saved_policy_versions(state));
   Pictures pictures;
   for (const PreparedCapture& source : state.inputs->sources) {
