@@ -15,9 +15,10 @@ Error changed(const Path& file) {
 Result<std::string> compute_input_identity(const CaptureFiles& source) {
   if (const auto* folder = std::get_if<ImageFolder>(&source.value))
     return media::compute_image_folder_identity(folder->path);
+  std::vector<Path> files = given_paths(source);
+  std::ranges::sort(files);  // by their bytes, as all versions do
   const bool is_video = std::holds_alternative<VideoFile>(source.value);
-  return media::compute_files_identity(is_video ? "video" : "images",
-                                       TRY(list_capture_files(source)));
+  return media::compute_files_identity(is_video ? "video" : "images", files);
 }
 
 std::unexpected<Error> input_changed_error(const CaptureFiles& source) {

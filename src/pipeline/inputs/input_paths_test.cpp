@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "json/json.h"
+#include "media/files_identity.h"
 #include "pipeline/inputs/capture_screening.h"
 #include "pipeline/inputs/input_identity.h"
 #include "platform/temporary_folder.h"
@@ -176,6 +177,11 @@ TEST_F(InputPaths, ChangedFilesAreNoticed) {
   const auto identity = [](auto source) { return *compute_input_identity({source}); };
   const std::string of_list = identity(ImageFiles{{first, second}});
   EXPECT_EQ(of_list, identity(ImageFiles{{second, first}}));
+  const Path tenth = add("photos/10.jpg");
+  EXPECT_EQ(identity(ImageFiles{{second, tenth}}),
+            media::compute_files_identity("images", {tenth, second}))
+      << "as earlier versions have kept it";
+  ASSERT_TRUE(platform::remove_file(tenth));
   EXPECT_NE(of_list, identity(ImageFolder{folder / "photos"}));
   EXPECT_NE(identity(VideoFile{first}), identity(ImageFiles{{first}}));
 
