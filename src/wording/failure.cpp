@@ -66,7 +66,7 @@ const std::vector<Explanation>& explanations() {
       {{kOtherVersion},
        "这个项目由程序的另一个版本开始，当前版本无法继续",
        "请用最新版本继续，或重新生成模型。",
-       {kContinue, kNewCapture}},
+       {kContinue}},
       {{kDamagedRecords},
        "程序自己的一个文件已损坏",
        "请把它移到别处，然后再试一次。已有的模型不受影响。",
