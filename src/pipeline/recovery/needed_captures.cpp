@@ -24,17 +24,18 @@ Result<> check_identity(const CaptureInput& capture) {
   return input_changed_error(capture.source);
 }
 
-// Its files are known before they are read, and each from the moment on when it was: whoever stops
-// a run that reads many GB goes on there, also when they have got other dates meanwhile.
-Result<> read_capture(Run& run, const CaptureInput& capture) {
-  auto& records = run.inputs().captures;
-  if (!find_record(records, capture.id)) {
-    CaptureRecord listed = TRY(list_capture(capture));
-    TRY(check_identity(capture));
-    records.push_back(std::move(listed));
-    TRY(save_pipeline_state(run.paths, run.state));
-  }
-  CaptureRecord& record = *std::ranges::find(records, capture.id, &CaptureRecord::id);
+// From here on other dates don't matter.
+Result<> list_files(Run& run, const CaptureInput& capture) {
+  if (find_record(run.inputs().captures, capture.id)) return {};
+  CaptureRecord listed = TRY(list_capture(capture));
+  TRY(check_identity(capture));
+  run.inputs().captures.push_back(std::move(listed));
+  return save_pipeline_state(run.paths, run.state);
+}
+
+// Whoever stops a run that reads many GB goes on there.
+Result<> read_files(Run& run, const CaptureInput& capture) {
+  CaptureRecord& record = *std::ranges::find(run.inputs().captures, capture.id, &CaptureRecord::id);
   const CaptureRecord before = record;
   const auto confirmed = confirm_capture(capture, record, run.digests, run.context);
   if (record == before) return confirmed;
@@ -70,6 +71,7 @@ Result<> record_captures(Run& run) {
   if (!captures) return {};
   TRY(list_distinct_paths(*needed));
   std::vector<std::string> changed;
+  std::vector<const CaptureInput*> to_read;
   for (const CaptureInput& capture : captures->items) {
     const CaptureRecord* known = find_record(run.inputs().captures, capture.id);
     if (is_taken_in(run.paths, run.inputs(), capture)) {
@@ -77,8 +79,10 @@ Result<> record_captures(Run& run) {
         changed.push_back(source_display_name(run.inputs(), capture.id));
       continue;
     }
-    TRY(read_capture(run, capture));
+    TRY(list_files(run, capture));
+    to_read.push_back(&capture);
   }
+  for (const CaptureInput* capture : to_read) TRY(read_files(run, *capture));
   if (!changed.empty())
     run.context.report({.message = "素材在读取之后发生了变化，模型仍使用当时的画面：" +
                                    media::first_names(changed),

@@ -119,6 +119,19 @@ TEST_F(TakenCaptures, AreKnownByWhatTheyHold) {
   }
 }
 
+TEST_F(TakenCaptures, AreAllKnownBeforeTheFirstIsRead) {
+  const Path garden = folder / "garden", house = folder / "house";
+  for (const Path& capture : {garden, house}) {
+    std::filesystem::create_directories(kept(capture).parent_path());
+    std::filesystem::copy(capture, kept(capture), std::filesystem::copy_options::recursive);
+  }
+  const auto paths = projects.make({garden, house});
+  ASSERT_EQ(generate_until(paths, Stop::kWhileItIsRead), "");
+  copy_back(house);
+  EXPECT_EQ(go_on(paths), "");
+  EXPECT_TRUE(state(paths).inputs->prepared);
+}
+
 // Working pictures are second names of photos: they get the new dates, too.
 TEST_F(TakenCaptures, AreReadOnceForEachNewDate) {
   const auto paths = projects.make({folder / "garden"});
