@@ -7,6 +7,7 @@
 #include "pipeline/state/run_documents.h"
 #include "platform/files.h"
 #include "project/folders.h"
+#include "tasks/records/task_order.h"
 #include "tasks/requests/generation_choices.h"
 
 namespace torvane::tasks {
@@ -76,7 +77,7 @@ Result<TaskServiceSetup> generation_setup(const Path& folder, const engines::Eng
              .engines = engines,
              .run_id = order.task.run_id,
              .configuration_inferred = order.task.configuration_inferred,
-             .can_be_continued = order.task.source != "cli"},
+             .can_be_continued = !is_run_by_console(order.task)},
             run);
       },
       .check_inputs =

@@ -1,4 +1,5 @@
 #include "json/record_cases.h"
+#include "tasks/records/task_order.h"
 #include "tasks/records/task_record.h"
 #include "tasks/requests/generation_requests.h"
 #include "tasks/requests/log_request.h"
@@ -118,6 +119,14 @@ TEST(TaskRecords, Tasks) {
   });
   EXPECT_EQ(members(kSmallestTaskWritten), 42u);
   EXPECT_EQ(members(kFullTask), 49u);
+}
+
+TEST(TaskRecords, WhatTheConsoleHasBegunGoesOnElsewhere) {
+  TaskRecord task{.source = "cli", .runs = {TaskRun()}};
+  EXPECT_TRUE(is_run_by_console(task));
+  task.runs.emplace_back();
+  EXPECT_FALSE(is_run_by_console(task));
+  EXPECT_FALSE(is_run_by_console(TaskRecord{.source = "gui", .runs = {TaskRun()}}));
 }
 
 TEST(TaskRecords, RunsAndErrors) {

@@ -20,6 +20,10 @@ bool can_be_continued(TaskStatus status) {
          status == TaskStatus::kInterrupted;
 }
 
+bool is_run_by_console(const TaskRecord& task) {
+  return task.source == "cli" && task.runs.size() <= 1;
+}
+
 ProjectSummaryStatus project_status(TaskStatus status) {
   switch (status) {
     case TaskStatus::kStarting:

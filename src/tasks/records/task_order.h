@@ -13,6 +13,9 @@ bool is_active(TaskStatus status);
 
 bool can_be_continued(TaskStatus status);
 
+// The console begins tasks and can't continue any: each further run is another program's.
+bool is_run_by_console(const TaskRecord& task);
+
 // What the project of its newest task is.
 ProjectSummaryStatus project_status(TaskStatus status);
 
