@@ -83,8 +83,7 @@ TEST_F(Requests, GoOnWithoutCapturesThatAreTakenIn) {
   const auto paths = *prepare_generation_request(request, run);
   run.authorized_roots = {folder};
   ASSERT_TRUE(platform::remove_file(folder / "garden.mp4"));
-  EXPECT_EQ(prepare_next_run(paths, engines, {}, run).error().context_value("path"),
-            (folder / "garden.mp4").native());
+  EXPECT_EQ(prepare_next_run(paths, engines, {}, run).error().file(), folder / "garden.mp4");
 
   PipelineStateFile state = *load_pipeline_state(paths);
   const auto& capture = std::get<CaptureInputs>(state.inputs->request.value).items[0];

@@ -11,6 +11,7 @@
 #include "platform/files.h"
 #include "platform/random.h"
 #include "tasks/requests/generation_choices.h"
+#include "wording/failure_facts.h"
 
 namespace torvane::tasks {
 namespace {
@@ -80,6 +81,8 @@ std::string facts(const Error& error, const TaskRecord& task) {
   if (is_full) add(name_of(IoKind::kStorageFull));
   if (failure && engines::is_database_locked_text(failure->detail))
     add(name_of(FailureName::kDatabaseInUse));
+  for (const std::string_view line : lines(error.advice()))
+    told += fmt::format("\n{}{}", wording::kAdviceKey, line);
   return told;
 }
 

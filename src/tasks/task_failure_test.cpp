@@ -1,6 +1,6 @@
 #include "tasks/task_failure.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <csignal>
 
@@ -103,6 +103,12 @@ TEST(TaskFailure, KeepsWhatHelps) {
     EXPECT_EQ(told.sentence, sentence);
     EXPECT_EQ(told.actions, actions);
   }
+  const Error advised = Error::message("INPUT_CHANGED").with_advice("Or put it back.");
+  const auto kept = describe_failure(advised, TaskRecord());
+  EXPECT_THAT(
+      wording::explain({.code = kept.code, .message = kept.message}, wording::Language::kEnglish)
+          .next_step,
+      testing::EndsWith("\nOr put it back."));
 }
 
 }  // namespace

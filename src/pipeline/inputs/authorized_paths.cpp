@@ -7,14 +7,12 @@
 namespace torvane::pipeline {
 
 ServiceResult<Path> authorize_material_path(const Path& path, const AuthorizedRoots& roots) {
-  const std::string named = "path=" + shown(path);
   if (!path.is_absolute())
-    return fail("INVALID_PATH", Error::message("这不是绝对路径").with_context(named));
+    return fail("INVALID_PATH", Error::message("这不是绝对路径").about(path));
   auto real = platform::real_path(path);
   if (!real)
-    return fail(
-        "INVALID_PATH",
-        with_cause(real.error(), Error::message("输入不存在或不可访问")).with_context(named));
+    return fail("INVALID_PATH",
+                with_cause(real.error(), Error::message("输入不存在或不可访问")).about(path));
   const auto holds = [&](const Path& root) {
     return platform::real_path(root) == root && is_inside(*real, root);
   };

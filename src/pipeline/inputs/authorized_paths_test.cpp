@@ -49,8 +49,7 @@ TEST(AuthorizedPaths, EndWhereTheUsersFoldersEnd) {
   EXPECT_EQ(authorize_run_inputs(single_input(folder / "open-too"), run).error().detail(),
             "PATH_NOT_AUTHORIZED: 素材路径不在设置中授权的目录内");
   const Path missing = folder / "open/missing.mp4";
-  EXPECT_THAT(authorize_run_inputs(single_input(missing), run).error().text(),
-              testing::HasSubstr(missing.native()));
+  EXPECT_EQ(authorize_run_inputs(single_input(missing), run).error().file(), missing);
 }
 
 }  // namespace

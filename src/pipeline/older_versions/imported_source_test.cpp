@@ -84,7 +84,7 @@ TEST_F(ImportedReconstruction, WhatTheUserHasMovedIsNamedWithItsPlace) {
   std::filesystem::rename(imported.own, temporary.path() / "moved");
   const auto source = validate_base_project(imported.project.paths.id, {});
   ASSERT_FALSE(source);
-  EXPECT_EQ(source.error().context_value("path"), imported.database.native());
+  EXPECT_EQ(source.error().file(), imported.database);
 }
 
 TEST_F(ImportedReconstruction, EachDamageHasItsSentence) {

@@ -24,7 +24,7 @@ Result<> require(const std::optional<Path>& place, bool (*is_there)(const Path&)
                  std::string_view sentence) {
   if (place && is_there(*place)) return {};
   const Error missing = Error::message(std::string(sentence));
-  return fail(place ? missing.with_context("path=" + shown(*place)) : missing);
+  return fail(place ? missing.about(*place) : missing);
 }
 
 Result<> check_places(const project::ImportedColmapProvenance& colmap) {
