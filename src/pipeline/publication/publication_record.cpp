@@ -27,12 +27,13 @@ std::optional<std::string> warning_of(const project::ProjectPaths& paths,
   const auto joined = registration_of_joined(
       inputs, {.input_images = output.input_images, .registered_images = output.registered_images});
   std::vector<std::string> lines;
-  for (const auto& line : {partial_material_warning(inputs), damaged_photos_warning(inputs),
-                           incomplete_videos_warning(inputs), other_formats_warning(inputs),
-                           mirrored_photos_warning(inputs, authoritative_model(paths)),
-                           low_registration_warning(joined),
-                           failed_bridge_warning(inputs, state.bridge_backfill, joined),
-                           turned_camera_warning(database_path(paths))})
+  for (const auto& line :
+       {partial_material_warning(inputs), damaged_photos_warning(inputs),
+        incomplete_videos_warning(inputs), other_formats_warning(inputs),
+        mirrored_photos_warning(inputs, paths.frames_dir, authoritative_model(paths)),
+        low_registration_warning(joined),
+        failed_bridge_warning(inputs, state.bridge_backfill, joined),
+        turned_camera_warning(database_path(paths))})
     if (line) lines.push_back(*line);
   const auto most_splats = [](const auto& settings) {
     return settings ? settings->preset.max_splats.value_or(UINT32_MAX) : UINT32_MAX;

@@ -150,7 +150,7 @@ reconstruction::SparseRegistration registration_of_joined(
 }
 
 std::optional<std::string> mirrored_photos_warning(const InputCheckpoint& checkpoint,
-                                                   const Path& model) {
+                                                   const Path& frames, const Path& model) {
   const auto registered = reconstruction::read_registered_names(model);
   if (!registered) return std::nullopt;
   const auto is_mirrored = [](const Path& photo) {
@@ -161,7 +161,7 @@ std::optional<std::string> mirrored_photos_warning(const InputCheckpoint& checkp
   for (const PreparedCapture& source : checkpoint.sources)
     for (size_t i = 0; i < source.names.size() && !source.video; ++i)
       if (i < source.originals.size() && !registered->contains(source.names[i]) &&
-          is_mirrored(source.originals[i]))
+          is_mirrored(frames / source.names[i]))
         names.push_back(shown(source.originals[i].filename()));
   if (names.empty()) return std::nullopt;
   return fmt::format(

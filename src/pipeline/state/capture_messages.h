@@ -25,8 +25,9 @@ std::optional<std::string> damaged_photos_warning(const InputCheckpoint& checkpo
 std::optional<std::string> incomplete_videos_warning(const InputCheckpoint& checkpoint);
 std::optional<std::string> other_formats_warning(const InputCheckpoint& checkpoint);
 // Photos that are stored as in a mirror, and so show nothing that the others in this model show.
+// The working pictures in `frames` tell it: the photos may be away.
 std::optional<std::string> mirrored_photos_warning(const InputCheckpoint& checkpoint,
-                                                   const Path& model);
+                                                   const Path& frames, const Path& model);
 
 // What there is to say of captures that did not join the model is said above.
 reconstruction::SparseRegistration registration_of_joined(const InputCheckpoint& checkpoint,

@@ -94,19 +94,20 @@ TEST(SourceMessages, NameMirroredPhotosThatDidNotJoin) {
   ASSERT_TRUE(write_colmap_model_binary(reconstruction::small_scene(), model));
   PreparedCapture source{.id = "a", .names = {"left 1.jpg", "b.jpg", "c.jpg"}};
   for (const int orientation : {2, 7, 6}) {
-    const Path photo = folder.path() / fmt::format("IMG_{}.jpg", orientation);
+    const std::string& name = source.names[source.originals.size()];
     ASSERT_TRUE(platform::write_new_file(
-        photo, fixtures::jpeg({8, 8}, fixtures::exif_segment(fixtures::orientation(orientation)))));
-    source.originals.push_back(photo);
+        folder.path() / name,
+        fixtures::jpeg({8, 8}, fixtures::exif_segment(fixtures::orientation(orientation)))));
+    source.originals.push_back(fmt::format("/away/IMG_{}.jpg", orientation));
   }
   InputCheckpoint checkpoint;
   checkpoint.sources = {source};
   EXPECT_EQ(
-      mirrored_photos_warning(checkpoint, model),
+      mirrored_photos_warning(checkpoint, folder.path(), model),
       "这些图片是镜像保存的，没有加入模型：IMG_7.jpg。请用看图程序将它们另存为新图片，然后重新"
       "生成。");
   checkpoint.sources[0].names[1] = "right.jpg";
-  EXPECT_FALSE(mirrored_photos_warning(checkpoint, model));
+  EXPECT_FALSE(mirrored_photos_warning(checkpoint, folder.path(), model));
 }
 
 TEST(SourceMessages, NameIncompleteVideos) {
