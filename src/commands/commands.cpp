@@ -13,7 +13,7 @@
 #include "commands/failures/explain.h"
 #include "commands/failures/report.h"
 #include "commands/imports/gaussian_import.h"
-#include "commands/inputs/materials.h"
+#include "commands/inputs/captures.h"
 #include "commands/inputs/picked_paths.h"
 #include "commands/inputs/plan.h"
 #include "commands/inputs/reshoot.h"

@@ -57,8 +57,8 @@ ServiceResult<std::optional<TaskRecord>> find_made(const AgentContext& context,
 // The agent and the user speak of the same files as this inspection.
 ServiceResult<> check_same_inspection(const Order& order, const Inspection& found) {
   const auto has = [&](const std::string& id) {
-    return std::ranges::find(found.materials, id, &pipeline::CaptureInput::id) !=
-           found.materials.end();
+    return std::ranges::find(found.captures, id, &pipeline::CaptureInput::id) !=
+           found.captures.end();
   };
   for (const auto& [id, answers] : order.answers.inputs)
     if (!has(id)) return fail("INPUT_CHANGED", "Answers refer to another input");
@@ -93,29 +93,29 @@ ServiceResult<> check_answered(const Order& order, const Inspection& found) {
 ServiceResult<pipeline::CaptureInput> settle(const pipeline::CaptureInput& given,
                                              const pipeline::CaptureAnalysis& analysis,
                                              const tasks::CaptureAnswers& answers, bool is_added) {
-  pipeline::CaptureInput material = with_answers(given, analysis, answers);
-  const bool is_panorama = material.projection == VideoProjection::kEquirectangular;
+  pipeline::CaptureInput capture = with_answers(given, analysis, answers);
+  const bool is_panorama = capture.projection == VideoProjection::kEquirectangular;
   const auto& detection = analysis.projection_detection;
   if (is_panorama ? !detection.supported_erp : detection.confirmed_erp)
     return fail("INVALID_PROJECTION",
                 "The selected projection is incompatible with this input or source project.");
-  if (is_panorama) material.camera_relation.reset();
+  if (is_panorama) capture.camera_relation.reset();
   const auto& images = analysis.image_sequence;
   const bool is_large = images && images->image_count > pipeline::kManyImages;
-  material.image_matching_strategy =
-      is_large ? answers.image_order.value_or(material.image_matching_strategy)
+  capture.image_matching_strategy =
+      is_large ? answers.image_order.value_or(capture.image_matching_strategy)
                : ImageMatchingStrategy::kExhaustive;
-  material.identity = analysis.identity;
-  material.confirmed_small_images |= is_added;
-  return material;
+  capture.identity = analysis.identity;
+  capture.confirmed_small_images |= is_added;
+  return capture;
 }
 
 ServiceResult<std::vector<pipeline::CaptureInput>> settle_all(const Order& order,
                                                               const Inspection& found) {
   std::vector<pipeline::CaptureInput> settled;
-  for (size_t i = 0; i < found.materials.size(); ++i) {
-    const auto& material = found.materials[i];
-    settled.push_back(TRY(settle(material, found.analyses[i], order.answers.about(material.id),
+  for (size_t i = 0; i < found.captures.size(); ++i) {
+    const auto& capture = found.captures[i];
+    settled.push_back(TRY(settle(capture, found.analyses[i], order.answers.about(capture.id),
                                  found.project.has_value())));
   }
   return settled;
@@ -141,24 +141,24 @@ Result<pipeline::ReshootOptions> reshoot_options(const Order& order, const Inspe
 }
 
 ServiceResult<Value> parameters_of(const Order& order, const Inspection& found,
-                                   const std::vector<pipeline::CaptureInput>& materials,
+                                   const std::vector<pipeline::CaptureInput>& captures,
                                    const process::GpuSelection& gpu) {
   tasks::GenerationChoices choices{
-      .inputs = pipeline::GenerationInputs{pipeline::CaptureInputs{materials}},
+      .inputs = pipeline::GenerationInputs{pipeline::CaptureInputs{captures}},
       .policy = found.policy,
       .gpu = gpu};
   if (found.project) {
     choices.base_project = found.project->project_id;
-    choices.reshoot = TRY(reshoot_options(order, found, materials[0]));
+    choices.reshoot = TRY(reshoot_options(order, found, captures[0]));
   }
   Value parameters = TRY(tasks::request_parameters(choices));
   parameters.set("mcp_intent", order.intent);
   if (!found.single_path) return parameters;
   parameters.set("input_path", *order.intent.find("input_path"));
   parameters.set("quality", name_of(found.quality));
-  parameters.set("videoProjection", name_of(materials[0].projection));
+  parameters.set("videoProjection", name_of(captures[0].projection));
   parameters.set("videoSourceIdentity", found.identity);
-  parameters.set("imageMatchingStrategy", name_of(materials[0].image_matching_strategy));
+  parameters.set("imageMatchingStrategy", name_of(captures[0].image_matching_strategy));
   return parameters;
 }
 
@@ -176,12 +176,12 @@ ServiceResult<Value> carry_out(const AgentContext& context, const Order& order) 
       std::visit([&](const auto& subject) { return inspect(context, subject); }, order.subject));
   TRY(check_same_inspection(order, found));
   TRY(check_answered(order, found));
-  const auto materials = TRY(settle_all(order, found));
-  auto parameters = TRY(parameters_of(order, found, materials, gpu));
+  const auto captures = TRY(settle_all(order, found));
+  auto parameters = TRY(parameters_of(order, found, captures, gpu));
   const auto settings = TRY(project::load_app_settings());
   const TaskRecord task = TRY(context.tasks.create(
       {.source = "mcp",
-       .input_path = pipeline::primary_input_path({pipeline::CaptureInputs{materials}}),
+       .input_path = pipeline::primary_input_path({pipeline::CaptureInputs{captures}}),
        .projects_root = settings.projects_root,
        .client_request_id = order.client_request_id,
        .parameters = std::move(parameters),
@@ -258,7 +258,7 @@ ServiceResult<Value> create_from_path(const AgentContext& context, const Value& 
                     }});
 }
 
-ServiceResult<Value> create_from_materials(const AgentContext& context, const Value& arguments) {
+ServiceResult<Value> create_from_captures(const AgentContext& context, const Value& arguments) {
   const auto request = TRY(read_arguments<tasks::CreateFromCaptures>(arguments));
   const auto policy = TRY(read_policy(request.generation_policy.value_or(GenerationPolicy())));
   const Value as_given = without_inspection(arguments);
@@ -286,7 +286,7 @@ ServiceResult<Value> create_from_materials(const AgentContext& context, const Va
 
 ServiceResult<Value> create_generation_task(const AgentContext& context, const Value& given) {
   const Value arguments = TRY(capture_arguments(given));
-  return arguments.find("inputs") ? create_from_materials(context, arguments)
+  return arguments.find("inputs") ? create_from_captures(context, arguments)
                                   : create_from_path(context, arguments);
 }
 

@@ -39,14 +39,13 @@ class KnownInspections {
 };
 
 Result<std::string> identity_of(const Inspection& inspection) {
-  json::Array materials, files;
-  for (const auto& material : inspection.materials)
-    materials.push_back(TRY(json::to_value(material)));
+  json::Array captures, files;
+  for (const auto& capture : inspection.captures) captures.push_back(TRY(json::to_value(capture)));
   for (const auto& analysis : inspection.analyses) files.emplace_back(analysis.identity);
   const auto& project = inspection.project;
   const Value policy = TRY(json::to_value(inspection.policy));
   const Value all =
-      json::Array{std::move(materials), name_of(inspection.quality), policy,
+      json::Array{std::move(captures), name_of(inspection.quality), policy,
                   project ? Value(project->source_identity) : Value(), std::move(files)};
   return sha256_text(TRY(json::compact_text(all)));
 }
@@ -101,15 +100,15 @@ ServiceResult<Inspection> inspect(const AgentContext& context,
 
   Inspection found{.preflight_id = platform::random_uuid(),
                    .policy = request.generation_policy.value_or(presets::GenerationPolicy()),
-                   .materials = std::get<pipeline::CaptureInputs>(inputs.value).items,
+                   .captures = std::get<pipeline::CaptureInputs>(inputs.value).items,
                    .quality = request.quality};
   found.policy = TRY(read_policy(found.policy));
   if (request.base_project_id)
     found.project = TRY(inspect_project(context, *request.base_project_id));
   process::RunContext run = context.caller().context();
-  for (const auto& material : found.materials) {
+  for (const auto& capture : found.captures) {
     auto analysis =
-        pipeline::look_at_capture(context.engines, material, found.quality, found.policy, run);
+        pipeline::look_at_capture(context.engines, capture, found.quality, found.policy, run);
     if (!analysis && is_named(analysis.error(), FailureName::kChangedCaptures))
       return fail("INPUT_CHANGED", "Input changed; inspect it again.");
     found.analyses.push_back(TRY(std::move(analysis)));

@@ -15,7 +15,7 @@ struct Inspection {
   std::string identity;
 
   presets::GenerationPolicy policy;
-  std::vector<pipeline::CaptureInput> materials;
+  std::vector<pipeline::CaptureInput> captures;
   std::vector<pipeline::CaptureAnalysis> analyses;         // one for each of them
   std::optional<pipeline::BaseProjectInspection> project;  // that they are added to
   Quality quality = Quality::kFast;

@@ -8,7 +8,7 @@
 #include "mcp/questions.h"
 #include "mcp/words.h"
 #include "pipeline/inputs/input_paths.h"
-#include "pipeline/reshoot/base_project/material_probe.h"
+#include "pipeline/reshoot/base_project/capture_probe.h"
 #include "project/default_gpu.h"
 
 namespace torvane::mcp {
@@ -45,7 +45,7 @@ Result<Value> value_for_agent(const T& analysis) {
 Result<Value> estimate(const Inspection& found, const process::GpuDeviceList& cards) {
   const auto settings = TRY(project::load_app_settings()).hardware;
   auto estimate = pipeline::estimate_materials_generation_time(
-      found.materials, found.analyses, found.quality, project::default_card(settings, cards),
+      found.captures, found.analyses, found.quality, project::default_card(settings, cards),
       found.project ? found.project->source_image_count : 0);
   if (estimate) estimate->basis = in_english(estimate->basis);
   return json::to_value(estimate);
@@ -62,7 +62,7 @@ ServiceResult<Value> describe(const Inspection& found, const process::GpuDeviceL
   answer.set("generation_policy", TRY(json::to_value(found.policy)));
   answer.set("questions", TRY(open_questions(found, {})));
   Array warnings;
-  for (const std::string& warning : pipeline::capture_warnings(found.materials, found.analyses))
+  for (const std::string& warning : pipeline::capture_warnings(found.captures, found.analyses))
     warnings.emplace_back(in_english(warning));
   answer.set("warnings", std::move(warnings));
   return answer;
@@ -84,13 +84,13 @@ ServiceResult<Value> inspect_path(const AgentContext& context, const tasks::Insp
   answer.set("input", std::move(input));
   answer.set("plan", std::move(plan));
   answer.set("gps",
-             gps_status(pipeline::primary_input_path({pipeline::CaptureInputs{found.materials}}),
+             gps_status(pipeline::primary_input_path({pipeline::CaptureInputs{found.captures}}),
                         found.identity));
   return answer;
 }
 
-ServiceResult<Value> inspect_materials(const AgentContext& context,
-                                       const tasks::InspectCaptures& request) {
+ServiceResult<Value> inspect_captures(const AgentContext& context,
+                                      const tasks::InspectCaptures& request) {
   const Inspection found = TRY(inspect(context, request));
   const auto cards = TRY(find_cards(context));
   Value answer = TRY(describe(found, cards));
@@ -103,7 +103,7 @@ ServiceResult<Value> inspect_materials(const AgentContext& context,
   Value input = Object{{"materials", std::move(captures)}, {"colmap", nullptr}};
   input.set(
       "inputs",
-      TRY(json::to_value(pipeline::GenerationInputs{pipeline::CaptureInputs{found.materials}})));
+      TRY(json::to_value(pipeline::GenerationInputs{pipeline::CaptureInputs{found.captures}})));
   answer.set("input", std::move(input));
   answer.set("plan", Object{{"estimated_frames", frames}});
   answer.set("estimate", TRY(estimate(found, cards)));
@@ -116,7 +116,7 @@ ServiceResult<Value> inspect_materials(const AgentContext& context,
 ServiceResult<Value> inspect_generation_input(const AgentContext& context, const Value& given) {
   const Value arguments = TRY(capture_arguments(given));
   if (arguments.find("inputs"))
-    return inspect_materials(context, TRY(read_arguments<tasks::InspectCaptures>(arguments)));
+    return inspect_captures(context, TRY(read_arguments<tasks::InspectCaptures>(arguments)));
   return inspect_path(context, TRY(read_arguments<tasks::InspectPath>(arguments)));
 }
 
@@ -133,7 +133,7 @@ ServiceResult<Value> inspect_reshoot_input(const AgentContext& context,
   auto probe = TRY(pipeline::analyze_reshoot_materials(
       context.engines,
       {.base_project_id = request.base_project_id,
-       .path = pipeline::primary_input_path({pipeline::CaptureInputs{found.materials}}),
+       .path = pipeline::primary_input_path({pipeline::CaptureInputs{found.captures}}),
        .input_type = images ? ReshootInputType::kImages : ReshootInputType::kVideo,
        .quality = request.quality,
        .policy = found.policy,

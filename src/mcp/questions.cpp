@@ -78,11 +78,11 @@ ServiceResult<Array> open_questions(const Inspection& inspection,
   const bool is_added = inspection.project.has_value();
   Array asked;
   if (is_added && !answers.model_condition) asked.push_back(model_condition());
-  for (size_t i = 0; i < inspection.materials.size(); ++i) {
-    const auto& [material, analysis] = std::tie(inspection.materials[i], inspection.analyses[i]);
-    const auto known = with_answers(material, analysis, answers.about(material.id));
+  for (size_t i = 0; i < inspection.captures.size(); ++i) {
+    const auto& [capture, analysis] = std::tie(inspection.captures[i], inspection.analyses[i]);
+    const auto known = with_answers(capture, analysis, answers.about(capture.id));
     for (const CaptureQuestion& question : pipeline::capture_questions(analysis, is_added))
-      if (is_open(question, known)) asked.push_back(in_words(question, material.id));
+      if (is_open(question, known)) asked.push_back(in_words(question, capture.id));
   }
   if (inspection.single_path)
     for (Value& question : asked) question.erase("source_id");

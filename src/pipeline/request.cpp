@@ -15,21 +15,21 @@ namespace {
 // Whoever names a capture without having looked at it means it as it is now; one that is added to a
 // project has been looked at.
 Result<> complete_captures(GenerationRequest& request) {
-  auto* materials = std::get_if<CaptureInputs>(&request.inputs.value);
-  if (!materials) return {};
-  for (CaptureInput& material : materials->items) {
-    if (!material.identity)
-      material.identity = request.reshoot ? request.reshoot->options.input_identity
-                                          : TRY(compute_input_identity(material.source));
-    if (request.reshoot && !material.camera_relation)
-      material.camera_relation = request.reshoot->options.camera_relation;
+  auto* captures = std::get_if<CaptureInputs>(&request.inputs.value);
+  if (!captures) return {};
+  for (CaptureInput& capture : captures->items) {
+    if (!capture.identity)
+      capture.identity = request.reshoot ? request.reshoot->options.input_identity
+                                         : TRY(compute_input_identity(capture.source));
+    if (request.reshoot && !capture.camera_relation)
+      capture.camera_relation = request.reshoot->options.camera_relation;
   }
   return {};
 }
 
-const CaptureInput* single_material(const GenerationInputs& inputs) {
-  const auto* materials = std::get_if<CaptureInputs>(&inputs.value);
-  return materials && materials->items.size() == 1 ? &materials->items[0] : nullptr;
+const CaptureInput* single_capture(const GenerationInputs& inputs) {
+  const auto* captures = std::get_if<CaptureInputs>(&inputs.value);
+  return captures && captures->items.size() == 1 ? &captures->items[0] : nullptr;
 }
 
 PipelineStateFile first_state(const GenerationRequest& request, const RunHardware& hardware) {
@@ -44,10 +44,10 @@ PipelineStateFile first_state(const GenerationRequest& request, const RunHardwar
       .camera_grouping_policy_version = request.intent.camera_grouping_policy_version,
       .ordinary_image_preparation_version = request.intent.ordinary_image_preparation_version,
       .request = request.inputs};
-  if (const CaptureInput* material = single_material(request.inputs)) {
-    state.video_projection = material->projection;
-    state.image_matching_strategy = material->image_matching_strategy;
-    if (!std::holds_alternative<VideoFile>(material->source.value)) state.gps = GpsCheckpoint();
+  if (const CaptureInput* capture = single_capture(request.inputs)) {
+    state.video_projection = capture->projection;
+    state.image_matching_strategy = capture->image_matching_strategy;
+    if (!std::holds_alternative<VideoFile>(capture->source.value)) state.gps = GpsCheckpoint();
   }
   return state;
 }
@@ -70,10 +70,9 @@ Result<CreatedProject> create_project(const GenerationRequest& request, const Ru
   NewProject project{.quality = request.quality, .intent = request.intent};
   PipelineStateFile state = first_state(request, hardware);
   if (request.reshoot) TRY(begin_reshoot(request, project, state, run));
-  if (const CaptureInput* material = single_material(request.inputs)) {
-    return create_project_from_source(material->source, material->identity, project,
-                                      std::move(state), run.cancel,
-                                      [&](uint64_t done, uint64_t total) {
+  if (const CaptureInput* capture = single_capture(request.inputs)) {
+    return create_project_from_source(capture->source, capture->identity, project, std::move(state),
+                                      run.cancel, [&](uint64_t done, uint64_t total) {
                                         run.report({.stage = PipelineStage::kCreated,
                                                     .message = "正在快速读取图片头",
                                                     .current = done,

@@ -47,8 +47,8 @@ TEST_F(Requests, BecomeProjects) {
 
   const PipelineStateFile state = *load_pipeline_state(*paths);
   EXPECT_TRUE(state.creation->ready);
-  auto& material = std::get<CaptureInputs>(request.inputs.value).items[0];
-  material.identity = *compute_input_identity(material.source);
+  auto& capture = std::get<CaptureInputs>(request.inputs.value).items[0];
+  capture.identity = *compute_input_identity(capture.source);
   EXPECT_EQ(state.inputs->request, request.inputs);
   EXPECT_EQ(state.inputs->camera_grouping_policy_version, 2u);
   EXPECT_EQ(state.generation_policy, request.policy);

@@ -21,12 +21,12 @@ std::vector<Path> captured_files(const tasks::TaskRecord& task) {
     files.insert(files.end(), more.begin(), more.end());
   };
   const auto choices = tasks::choices_of(task);
-  const auto* materials =
+  const auto* captures =
       choices ? std::get_if<pipeline::CaptureInputs>(&choices->inputs->value) : nullptr;
-  if (materials) {
-    for (const pipeline::CaptureInput& material : materials->items) {
-      add(pipeline::given_paths(material.source));
-      add(pipeline::list_capture_files(material.source).value_or(std::vector<Path>()));
+  if (captures) {
+    for (const pipeline::CaptureInput& capture : captures->items) {
+      add(pipeline::given_paths(capture.source));
+      add(pipeline::list_capture_files(capture.source).value_or(std::vector<Path>()));
     }
   }
   if (task.project_id && task.project_path) {

@@ -11,21 +11,21 @@ using pipeline::PreparedCapture;
 
 // The source of a run that has a single one: plans of several can't be told as one.
 const PreparedCapture* only_source(const InputCheckpoint& inputs) {
-  const auto* materials = std::get_if<pipeline::CaptureInputs>(&inputs.request.value);
-  if (!materials || materials->items.size() != 1 || !materials->items[0].identity) return nullptr;
-  const pipeline::CaptureInput& material = materials->items[0];
+  const auto* captures = std::get_if<pipeline::CaptureInputs>(&inputs.request.value);
+  if (!captures || captures->items.size() != 1 || !captures->items[0].identity) return nullptr;
+  const pipeline::CaptureInput& capture = captures->items[0];
   const auto found = std::ranges::find_if(inputs.sources, [&](const PreparedCapture& source) {
-    return source.id == material.id && source.identity == material.identity;
+    return source.id == capture.id && source.identity == capture.identity;
   });
   return found == inputs.sources.end() ? nullptr : &*found;
 }
 
 std::optional<media::PlannerFramePlanMetrics> frame_plan(const InputCheckpoint& inputs) {
-  const auto* materials = std::get_if<pipeline::CaptureInputs>(&inputs.request.value);
+  const auto* captures = std::get_if<pipeline::CaptureInputs>(&inputs.request.value);
   const auto& measured = inputs.telemetry;
-  if (materials && materials->items.size() == 1 && measured && measured->frame_plan &&
-      measured->source_id == materials->items[0].id &&
-      measured->source_identity == materials->items[0].identity)
+  if (captures && captures->items.size() == 1 && measured && measured->frame_plan &&
+      measured->source_id == captures->items[0].id &&
+      measured->source_identity == captures->items[0].identity)
     return measured->frame_plan;
   const PreparedCapture* source = only_source(inputs);
   if (!source || !source->image_sequence) return std::nullopt;

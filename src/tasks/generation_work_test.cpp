@@ -91,10 +91,10 @@ TEST_F(GenerationTasks, AreMadeOfWhatTheUserHasConfirmed) {
   };
   pipeline::GenerationInputs inputs = pipeline::single_input(photos);
   EXPECT_EQ(created(inputs), "CONFIRMATION_REQUIRED");
-  auto& material = std::get<pipeline::CaptureInputs>(inputs.value).items[0];
-  material.confirmed_small_images = true;
+  auto& capture = std::get<pipeline::CaptureInputs>(inputs.value).items[0];
+  capture.confirmed_small_images = true;
   EXPECT_EQ(created(inputs), "");
-  material.identity = "of other photos";
+  capture.identity = "of other photos";
   EXPECT_EQ(created(inputs), "INPUT_CHANGED");
 
   request.parameters.reset();

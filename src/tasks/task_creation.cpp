@@ -39,10 +39,10 @@ ServiceResult<ProjectInputType> check_input_path(const Path& path) {
 }
 
 ProjectInputType input_type(const GenerationInputs& inputs) {
-  const auto* materials = std::get_if<pipeline::CaptureInputs>(&inputs.value);
+  const auto* captures = std::get_if<pipeline::CaptureInputs>(&inputs.value);
   const bool single_video =
-      materials && materials->items.size() == 1 &&
-      std::holds_alternative<pipeline::VideoFile>(materials->items[0].source.value);
+      captures && captures->items.size() == 1 &&
+      std::holds_alternative<pipeline::VideoFile>(captures->items[0].source.value);
   return single_video ? ProjectInputType::kVideo : ProjectInputType::kImages;
 }
 

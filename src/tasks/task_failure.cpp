@@ -45,11 +45,11 @@ Path users_file(const Path& file, const TaskRecord& task) {
   const auto working = platform::link_status(file);
   const auto choices = choices_of(task);
   if (!working || !choices) return *task.project_path;
-  const auto* materials = std::get_if<pipeline::CaptureInputs>(&choices->inputs->value);
-  if (!materials) return *task.project_path;
-  for (const pipeline::CaptureInput& material : materials->items)
+  const auto* captures = std::get_if<pipeline::CaptureInputs>(&choices->inputs->value);
+  if (!captures) return *task.project_path;
+  for (const pipeline::CaptureInput& capture : captures->items)
     for (const Path& own :
-         pipeline::list_capture_files(material.source).value_or(std::vector<Path>()))
+         pipeline::list_capture_files(capture.source).value_or(std::vector<Path>()))
       if (const auto status = platform::link_status(own); status && status->same_file(*working))
         return own;
   return *task.project_path;

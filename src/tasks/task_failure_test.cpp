@@ -24,14 +24,14 @@ TEST(TaskFailure, NamesTheUsersOwnFile) {
   ASSERT_TRUE(platform::link_or_copy_new(photos / "IMG_0005.jpg", working));
   ASSERT_TRUE(platform::write_new_file(project / "database.db", ""));
 
-  const auto materials = pipeline::classify_input_paths({photos});
-  ASSERT_TRUE(materials);
+  const auto captures = pipeline::classify_input_paths({photos});
+  ASSERT_TRUE(captures);
   TaskRecord task;
   task.project_path = project;
   task.request_parameters = json::Object();
   task.request_parameters->set(
       "inputs",
-      json::to_value(pipeline::GenerationInputs{pipeline::CaptureInputs{.items = *materials}})
+      json::to_value(pipeline::GenerationInputs{pipeline::CaptureInputs{.items = *captures}})
           .value());
 
   const std::pair<Path, Path> files[] = {{working, photos / "IMG_0005.jpg"},

@@ -48,25 +48,24 @@ void take_projection(Captures& captures, VideoProjection said) {
   const bool fits_one = std::ranges::any_of(
       captures.analyses, [&](const CaptureAnalysis& found) { return can_be(said, found); });
   for (size_t i = 0; i < captures.analyses.size(); ++i)
-    if (!fits_one || can_be(said, captures.analyses[i]))
-      captures.materials.items[i].projection = said;
+    if (!fits_one || can_be(said, captures.analyses[i])) captures.inputs.items[i].projection = said;
 }
 
-void take_findings(CaptureInput& material, const CaptureAnalysis& analysis) {
-  material.identity = analysis.identity;
+void take_findings(CaptureInput& capture, const CaptureAnalysis& analysis) {
+  capture.identity = analysis.identity;
   const auto projection =
-      media::resolve_input_projection_choice(material.projection, analysis.projection_detection);
-  if (projection) material.projection = *projection;
+      media::resolve_input_projection_choice(capture.projection, analysis.projection_detection);
+  if (projection) capture.projection = *projection;
 }
 
-void take_answers(CaptureInput& material, const Generate& request) {
+void take_answers(CaptureInput& capture, const Generate& request) {
   if (request.image_order) {
-    material.image_matching_strategy = *request.image_order;
-    material.confirmed_image_order = true;
+    capture.image_matching_strategy = *request.image_order;
+    capture.confirmed_image_order = true;
   }
   if (request.accept_small_image_warning || request.base_project)
-    material.confirmed_small_images = true;
-  if (request.camera_relation) material.camera_relation = request.camera_relation;
+    capture.confirmed_small_images = true;
+  if (request.camera_relation) capture.camera_relation = request.camera_relation;
 }
 
 // The option that answers what a refusal asks.
@@ -95,12 +94,12 @@ Result<Captures> inspect_captures(const Generate& request, const Console& consol
   TRY(pipeline::make_input_paths_absolute(inputs));
   TRY(pipeline::list_distinct_paths(inputs));
 
-  captures.materials = std::get<CaptureInputs>(std::move(inputs.value));
-  for (CaptureInput& material : captures.materials.items) {
-    const auto looked_at = pipeline::look_at_capture(console.engines, material, captures.quality,
+  captures.inputs = std::get<CaptureInputs>(std::move(inputs.value));
+  for (CaptureInput& capture : captures.inputs.items) {
+    const auto looked_at = pipeline::look_at_capture(console.engines, capture, captures.quality,
                                                      captures.policy, console.run);
-    const Path path = pipeline::primary_input_path({CaptureInputs{{material}}});
-    if (!looked_at && captures.materials.items.size() > 1 && !looked_at.error().is_cancelled())
+    const Path path = pipeline::primary_input_path({CaptureInputs{{capture}}});
+    if (!looked_at && captures.inputs.items.size() > 1 && !looked_at.error().is_cancelled())
       return fail(looked_at.error().with_context("path=" + shown(path)));
     if (!looked_at) return fail(looked_at.error());
     captures.analyses.push_back(*looked_at);
@@ -108,19 +107,18 @@ Result<Captures> inspect_captures(const Generate& request, const Console& consol
   if (request.video_projection != VideoProjection::kAuto)
     take_projection(captures, request.video_projection);
   for (size_t i = 0; i < captures.analyses.size(); ++i) {
-    take_findings(captures.materials.items[i], captures.analyses[i]);
-    take_answers(captures.materials.items[i], request);
+    take_findings(captures.inputs.items[i], captures.analyses[i]);
+    take_answers(captures.inputs.items[i], request);
   }
-  for (const auto& warning :
-       pipeline::capture_warnings(captures.materials.items, captures.analyses))
+  for (const auto& warning : pipeline::capture_warnings(captures.inputs.items, captures.analyses))
     console.progress.warn(warning);
   return captures;
 }
 
 Result<> check_captures(const Captures& captures, const Console& console) {
   const auto valid = pipeline::validate_generation_inputs(
-      console.engines, {captures.materials},
-      {.policy = captures.policy, .quality = captures.quality}, console.run);
+      console.engines, {captures.inputs}, {.policy = captures.policy, .quality = captures.quality},
+      console.run);
   if (valid) return {};
   const std::string_view answer = answer_to(valid.error());
   return fail(answer.empty() ? valid.error() : valid.error().with_advice(answer));

@@ -11,8 +11,8 @@ namespace torvane::merivon {
 struct Captures {
   presets::GenerationPolicy policy;
   Quality quality = Quality::kBalanced;
-  pipeline::CaptureInputs materials;                // with absolute paths and the answers
-  std::vector<pipeline::CaptureAnalysis> analyses;  // one for each material
+  pipeline::CaptureInputs inputs;                   // with absolute paths and the answers
+  std::vector<pipeline::CaptureAnalysis> analyses;  // one for each capture
 };
 
 Result<Captures> inspect_captures(const Generate& request, const Console& console);

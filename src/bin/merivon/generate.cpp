@@ -41,7 +41,7 @@ Result<std::string> inspection(Captures captures, const Gpu& gpu) {
   found.set("colmap", nullptr);
   found.set("generationPolicy", TRY(json::to_value(captures.policy)));
   found.set("gpu", std::move(cards));
-  found.set("inputs", TRY(json::to_value(pipeline::GenerationInputs{captures.materials})));
+  found.set("inputs", TRY(json::to_value(pipeline::GenerationInputs{captures.inputs})));
   found.set("materials", TRY(json::to_value(captures.analyses)));
   found.set("planIsEstimate", true);
   return json::pretty_text(found);
@@ -66,7 +66,7 @@ Result<tasks::TaskRequest> task_request(const Generate& request, const Captures&
                                         const std::optional<pipeline::ReshootOptions>& reshoot,
                                         const GpuSelection& gpu,
                                         const project::AppSettings& settings) {
-  const pipeline::GenerationInputs inputs{captures.materials};
+  const pipeline::GenerationInputs inputs{captures.inputs};
   auto parameters = TRY(tasks::request_parameters({.inputs = inputs,
                                                    .policy = captures.policy,
                                                    .base_project = request.base_project,

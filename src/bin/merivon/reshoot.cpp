@@ -37,7 +37,7 @@ Error about_project(const Error& error, const Uuid& id) {
 Result<Reshoot> prepare_reshoot(const Generate& request, const Captures& captures,
                                 const Console& console) {
   if (!request.base_project) return Reshoot();
-  if (!std::ranges::all_of(captures.materials.items, has_camera_relation))
+  if (!std::ranges::all_of(captures.inputs.items, has_camera_relation))
     return fail(unanswered(FailureName::kCameraRelation, "--camera-relation", "reshoot.camera",
                            enum_names(CameraRelation()),
                            "CONFIRMATION_REQUIRED: --camera-relation is required for every "
@@ -55,8 +55,8 @@ Result<Reshoot> prepare_reshoot(const Generate& request, const Captures& capture
     return fail(unanswered(FailureName::kModelCondition, "--model-condition", "reshoot.condition",
                            enum_names(pipeline::ModelCondition()),
                            "CONFIRMATION_REQUIRED: --model-condition is required"));
-  TRY(pipeline::check_new_captures(console.engines, project, {captures.materials}, console.run));
-  auto input_identity = TRY(pipeline::combined_input_identity(captures.materials));
+  TRY(pipeline::check_new_captures(console.engines, project, {captures.inputs}, console.run));
+  auto input_identity = TRY(pipeline::combined_input_identity(captures.inputs));
   return Reshoot{pipeline::ReshootOptions{.condition = *request.model_condition,
                                           .allow_fallback = captures.policy.auto_retry_enabled,
                                           .source_identity = project.inspection.source_identity,

@@ -12,7 +12,7 @@ std::string time_estimate_sentence(const Captures& captures, uint64_t project_pi
                                    const process::GpuDeviceList& cards) {
   const process::TrainerGpuDevice& card = *engines::find_selected_gpu(selection, cards);
   const auto estimate =
-      pipeline::estimate_materials_generation_time(captures.materials.items, captures.analyses,
+      pipeline::estimate_materials_generation_time(captures.inputs.items, captures.analyses,
                                                    captures.quality, card, project_pictures)
           .value_or(pipeline::RuntimeEstimate());
   const std::string time =

@@ -39,11 +39,11 @@ Result<ProbePlanResult> probe_and_plan(Services& services, const ProbeAndPlan& q
                                                       question.path, run));
 
   const auto inputs = pipeline::single_input(question.path);
-  const auto& materials = std::get<pipeline::CaptureInputs>(inputs.value).items;
+  const auto& captures = std::get<pipeline::CaptureInputs>(inputs.value).items;
   const auto analysis =
-      TRY(pipeline::analyze_capture(services.engines, materials[0], question.quality, policy, run));
+      TRY(pipeline::analyze_capture(services.engines, captures[0], question.quality, policy, run));
   const auto estimate = pipeline::estimate_materials_generation_time(
-      materials, {analysis}, question.quality, TRY(training_card(services)));
+      captures, {analysis}, question.quality, TRY(training_card(services)));
   const auto& images = found.image_sequence;
   return ProbePlanResult{
       .projection_detection = std::move(found.projection_detection),

@@ -1,4 +1,4 @@
-// One video or one folder of photos, as older pages ask about it. The others are in materials.h.
+// One video or one folder of photos, as older pages ask about it. The others are in captures.h.
 #pragma once
 
 #include "commands/services.h"

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "commands/services.h"
-#include "pipeline/reshoot/base_project/material_probe.h"
+#include "pipeline/reshoot/base_project/capture_probe.h"
 
 namespace torvane::commands {
 

@@ -69,10 +69,10 @@ class Attempt {
  private:
   // The source's planned frames, among its others in the workspace. Gives their names.
   Result<Names> take_frames(PreparedCapture& source, size_t position) {
-    const auto& materials = std::get<CaptureInputs>(run_.inputs().request.value).items;
-    const auto material = std::ranges::find(materials, source.id, &CaptureInput::id);
-    if (material == materials.end()) return fail("Missing bridge source");
-    TRY(check_capture_unchanged(run_, *material));
+    const auto& captures = std::get<CaptureInputs>(run_.inputs().request.value).items;
+    const auto capture = std::ranges::find(captures, source.id, &CaptureInput::id);
+    if (capture == captures.end()) return fail("Missing bridge source");
+    TRY(check_capture_unchanged(run_, *capture));
     if (!source.video) return fail("Missing bridge video");
     if (source.names.empty()) return fail("Missing initial frames");
     const auto prefix = frame_namespace(source);
@@ -98,7 +98,7 @@ class Attempt {
     media::WorkingImages shared = prepared_images(attempt_.paths);
     shared.prefix = *prefix;
     const Names names = TRY(media::share_source_images(images, shared, run_.cancel()));
-    const Path times = run_.capture_folder(material - materials.begin()) / media::kFrameTimesFile;
+    const Path times = run_.capture_folder(capture - captures.begin()) / media::kFrameTimesFile;
     const auto records = TRY(media::panorama_frame_records(
         {.source_sha256 = source.panorama_records.front().source_sha256}, source.id,
         source.originals.front(), source.bridge_frames, times, names));

@@ -98,10 +98,10 @@ Result<> plan_round(Run& run) {
   const auto in_model = TRY(reconstruction::read_registered_names(run.authoritative_model()));
 
   std::vector<BridgeBackfillPlan> plans;
-  const auto& materials = std::get<CaptureInputs>(run.inputs().request.value).items;
-  for (size_t i = 0; i < materials.size(); ++i) {
+  const auto& captures = std::get<CaptureInputs>(run.inputs().request.value).items;
+  for (size_t i = 0; i < captures.size(); ++i) {
     const auto source =
-        std::ranges::find(run.inputs().sources, materials[i].id, &PreparedCapture::id);
+        std::ranges::find(run.inputs().sources, captures[i].id, &PreparedCapture::id);
     if (source == run.inputs().sources.end()) return fail("Missing bridge source");
     if (!source->video || !source->frames || has_had_its_round(*source)) continue;
     source->bridge_frames.clear();
@@ -130,11 +130,11 @@ Result<> plan_round(Run& run) {
 // The sources that are to give frames and whose video can't be reached.
 std::vector<std::string> find_missing_videos(const Run& run) {
   std::vector<std::string> missing;
-  for (const CaptureInput& material : std::get<CaptureInputs>(run.inputs().request.value).items) {
-    const auto source = std::ranges::find(run.inputs().sources, material.id, &PreparedCapture::id);
+  for (const CaptureInput& capture : std::get<CaptureInputs>(run.inputs().request.value).items) {
+    const auto source = std::ranges::find(run.inputs().sources, capture.id, &PreparedCapture::id);
     if (source != run.inputs().sources.end() && !source->bridge_frames.empty() &&
-        has_vanished(material.source))
-      missing.push_back(material.id);
+        has_vanished(capture.source))
+      missing.push_back(capture.id);
   }
   return missing;
 }
@@ -143,13 +143,13 @@ std::vector<std::string> find_missing_videos(const Run& run) {
 // the user is asked for it, once.
 Result<> ask_for_videos(Run& run) {
   const std::string& first = run.state.bridge_backfill.missing_videos.front();
-  const auto& materials = std::get<CaptureInputs>(run.inputs().request.value).items;
-  const auto material = std::ranges::find(materials, first, &CaptureInput::id);
+  const auto& captures = std::get<CaptureInputs>(run.inputs().request.value).items;
+  const auto capture = std::ranges::find(captures, first, &CaptureInput::id);
   TRY(platform::remove_tree(bridge_workspace(run.paths).work_dir));
   settle_joint_bridge(run.state, kRunning);
   TRY(save_checkpoint(run));
   return fail(named(FailureName::kMissingVideo, Error::message("补充画面所需的视频不在原处"))
-                  .about(given_paths(material->source).front()));
+                  .about(given_paths(capture->source).front()));
 }
 
 // The run goes on without those that are still missing. False when no other is to give frames.

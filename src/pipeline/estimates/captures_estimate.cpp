@@ -8,7 +8,7 @@
 namespace torvane::pipeline {
 
 std::optional<RuntimeEstimate> estimate_materials_generation_time(
-    const std::vector<CaptureInput>& materials, const std::vector<CaptureAnalysis>& captures,
+    const std::vector<CaptureInput>& captures, const std::vector<CaptureAnalysis>& analyses,
     Quality quality, const process::TrainerGpuDevice& card, uint64_t project_pictures,
     const std::optional<presets::ResolvedBrushTrainingPreset>& preset) {
   PlannedRun run{.quality = quality};
@@ -18,18 +18,18 @@ std::optional<RuntimeEstimate> estimate_materials_generation_time(
   // The project's own pictures have been compared with each other.
   const std::vector<presets::MatchedCapture> project{{project_pictures, true}};
   std::vector<presets::MatchedCapture> matched = project;
-  for (size_t i = 0; i < captures.size(); ++i) {
-    const CaptureAnalysis& capture = captures[i];
-    const auto& images = capture.image_sequence;
-    const uint64_t pictures = images ? images->image_count : capture.plan->estimated_frames;
+  for (size_t i = 0; i < analyses.size(); ++i) {
+    const CaptureAnalysis& analysis = analyses[i];
+    const auto& images = analysis.image_sequence;
+    const uint64_t pictures = images ? images->image_count : analysis.plan->estimated_frames;
     run.frame_count += pictures;
-    matched.push_back(matched_capture(materials[i], pictures, quality));
+    matched.push_back(matched_capture(captures[i], pictures, quality));
   }
   run.pairs = presets::estimate_pairs(matched) - presets::estimate_pairs(project);
   if (run.frame_count == 0) return std::nullopt;
   run.frame_count += project_pictures;
-  const CaptureAnalysis& first = captures[0];
-  run.from_images = captures.size() > 1 || !first.video;
+  const CaptureAnalysis& first = analyses[0];
+  run.from_images = analyses.size() > 1 || !first.video;
   if (!run.from_images && project_pictures == 0)
     run.video_frames = first.plan->bridge_source_frames.value_or(first.video->total_frames);
   const media::PictureSize size =

@@ -36,22 +36,22 @@ std::optional<uint64_t> compared_pairs(const PipelineStateFile& state) {
   if (!state.inputs) return std::nullopt;
   std::vector<presets::MatchedCapture> captures;
   for (const PreparedCapture& source : state.inputs->sources) {
-    const CaptureInput* material = find_material(state.inputs->request, source.id);
-    if (!material) return std::nullopt;
-    captures.push_back(matched_capture(*material, source.names.size(), state.preset));
+    const CaptureInput* capture = find_capture(state.inputs->request, source.id);
+    if (!capture) return std::nullopt;
+    captures.push_back(matched_capture(*capture, source.names.size(), state.preset));
   }
   return presets::estimate_pairs(captures);
 }
 
 }  // namespace
 
-presets::MatchedCapture matched_capture(const CaptureInput& material, uint64_t pictures,
+presets::MatchedCapture matched_capture(const CaptureInput& capture, uint64_t pictures,
                                         Quality quality) {
-  const auto type = std::holds_alternative<VideoFile>(material.source.value)
+  const auto type = std::holds_alternative<VideoFile>(capture.source.value)
                         ? ProjectInputType::kVideo
                         : ProjectInputType::kImages;
   const auto order = presets::choose_image_matching(quality, true, type, pictures,
-                                                    material.image_matching_strategy);
+                                                    capture.image_matching_strategy);
   return {.pictures = pictures, .sequential = order.sequential};
 }
 

@@ -21,7 +21,7 @@ struct FinishedRun {
 };
 
 // How the pictures of one capture among several are compared with each other.
-presets::MatchedCapture matched_capture(const CaptureInput& material, uint64_t pictures,
+presets::MatchedCapture matched_capture(const CaptureInput& capture, uint64_t pictures,
                                         Quality quality);
 
 // Without imports and reshoots: they reuse work. Projects that can't be read are passed over.

@@ -37,22 +37,22 @@ std::vector<CaptureInput> captures_of(const PipelineStateFile& state, const Path
 }
 
 // What the run has found out, else what is found now.
-Result<CaptureAnalysis> look_at(const engines::EnginePaths& engines, const CaptureInput& material,
+Result<CaptureAnalysis> look_at(const engines::EnginePaths& engines, const CaptureInput& capture,
                                 const PipelineStateFile& state, process::RunContext& run) {
   CaptureAnalysis analysis{
-      .id = material.id, .video = state.video, .image_sequence = state.image_sequence};
+      .id = capture.id, .video = state.video, .image_sequence = state.image_sequence};
   uint64_t pictures = state.frames ? state.frames->extracted_frames.value_or(0) : 0;
   if (const auto* reshoot = earlier_reshoot(state)) pictures = reshoot->reshoot_frame_count;
   if (state.inputs) {
     const auto& sources = state.inputs->sources;
-    const auto known = std::ranges::find(sources, material.id, &PreparedCapture::id);
+    const auto known = std::ranges::find(sources, capture.id, &PreparedCapture::id);
     const bool is_known = known != sources.end();
     pictures = is_known ? known->names.size() : 0;
     analysis.video = is_known ? known->video : std::nullopt;
     analysis.image_sequence = is_known ? known->image_sequence : std::nullopt;
   }
   if (pictures == 0 || (!analysis.video && !analysis.image_sequence))
-    return analyze_capture(engines, material, state.preset, state.generation_policy, run);
+    return analyze_capture(engines, capture, state.preset, state.generation_policy, run);
   analysis.plan.emplace().estimated_frames = pictures;
   return analysis;
 }
@@ -100,12 +100,12 @@ Result<RuntimeEstimate> estimate_unfinished_run(const engines::EnginePaths& engi
                                                 const PipelineStateFile& state, const Path& capture,
                                                 const process::TrainerGpuDevice& card,
                                                 process::RunContext& run) {
-  const std::vector<CaptureInput> materials = captures_of(state, capture);
-  if (materials.empty()) return fail("The saved task inputs are missing");
-  std::vector<CaptureAnalysis> captures;
-  for (const CaptureInput& material : materials)
-    captures.push_back(TRY(look_at(engines, material, state, run)));
-  auto estimate = estimate_materials_generation_time(materials, captures, state.preset, card,
+  const std::vector<CaptureInput> captures = captures_of(state, capture);
+  if (captures.empty()) return fail("The saved task inputs are missing");
+  std::vector<CaptureAnalysis> analyses;
+  for (const CaptureInput& capture : captures)
+    analyses.push_back(TRY(look_at(engines, capture, state, run)));
+  auto estimate = estimate_materials_generation_time(captures, analyses, state.preset, card,
                                                      count_base_pictures(state),
                                                      settled_preset(state, card.total_memory_mb));
   if (!estimate) return fail("The saved task inputs are missing");

@@ -34,8 +34,8 @@ ServiceResult<> authorize_request_paths(const GenerationInputs& inputs,
   if (const auto* colmap = std::get_if<ReconstructionInput>(&inputs.value))
     TRY(list_authorized_directory(colmap->input.model, roots));
   // Before anything is looked for: nobody learns from a refusal whether a file elsewhere exists.
-  if (const auto* materials = std::get_if<CaptureInputs>(&inputs.value))
-    for (const CaptureInput& item : materials->items)
+  if (const auto* captures = std::get_if<CaptureInputs>(&inputs.value))
+    for (const CaptureInput& item : captures->items)
       for (const Path& path : given_paths(item.source)) TRY(authorize_material_path(path, roots));
   for (const Path& path : TRY(list_distinct_paths(inputs))) {
     if (platform::is_folder(path)) {

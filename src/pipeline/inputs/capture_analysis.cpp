@@ -253,24 +253,24 @@ Result<InputAnalysis> reuse_or_analyze_capture(const engines::EnginePaths& engin
 }
 
 Result<CaptureAnalysis> analyze_capture(const engines::EnginePaths& engines,
-                                        const CaptureInput& material, Quality quality,
+                                        const CaptureInput& capture, Quality quality,
                                         const std::optional<presets::GenerationPolicy>& policy,
                                         process::RunContext& run) {
-  const bool is_video = std::holds_alternative<VideoFile>(material.source.value);
-  TRY(check_names(material.source));
-  if (!is_video) TRY(check_pictures(material.source));
-  Content content = TRY(find_content(engines, material.source, run));
+  const bool is_video = std::holds_alternative<VideoFile>(capture.source.value);
+  TRY(check_names(capture.source));
+  if (!is_video) TRY(check_pictures(capture.source));
+  Content content = TRY(find_content(engines, capture.source, run));
   TRY(is_video ? check_video(content) : check_panoramas(content));
 
   CaptureAnalysis analysis{
-      .id = material.id,
+      .id = capture.id,
       .identity = content.analysis.projection_detection->source_identity,
       .video = content.analysis.video,
       .image_sequence = content.analysis.image_sequence,
       .dimensions = std::move(content.dimensions),
       .projection_detection = *std::move(content.analysis.projection_detection),
       .warnings = std::move(content.warnings)};
-  if (const auto* folder = std::get_if<ImageFolder>(&material.source.value)) {
+  if (const auto* folder = std::get_if<ImageFolder>(&capture.source.value)) {
     analysis.legacy_identity = analysis.identity;
     analysis.beside = media::captures_beside_pictures(folder->path);
     if (const auto others = media::pictures_of_other_formats(folder->path); !others.empty())
@@ -284,16 +284,16 @@ Result<CaptureAnalysis> analyze_capture(const engines::EnginePaths& engines,
     return analysis;
   }
   analysis.plan = TRY(
-      media::validate_frame_sampling_options(*policy, material.frame_removal_fps, video, quality));
+      media::validate_frame_sampling_options(*policy, capture.frame_removal_fps, video, quality));
   analysis.frame_sampling_range = media::frame_sampling_range(*policy, video, quality);
   return analysis;
 }
 
-std::vector<std::string> capture_warnings(const std::vector<CaptureInput>& materials,
+std::vector<std::string> capture_warnings(const std::vector<CaptureInput>& captures,
                                           const std::vector<CaptureAnalysis>& analyses) {
   std::set<Path> chosen;
-  for (const CaptureInput& material : materials)
-    for (const Path& path : given_paths(material.source)) chosen.insert(path);
+  for (const CaptureInput& capture : captures)
+    for (const Path& path : given_paths(capture.source)) chosen.insert(path);
   std::vector<std::string> warnings;
   for (const CaptureAnalysis& analysis : analyses) {
     std::ranges::copy(analysis.warnings, std::back_inserter(warnings));

@@ -72,13 +72,13 @@ Result<> recall_video(const std::optional<VideoAnalysis>& known, const Path& vid
 // used: fewer than two pictures, panoramas among ordinary ones or in a form that the system doesn't
 // know, and frames to remove that the policy doesn't allow. No policy means the tier's own plan.
 Result<CaptureAnalysis> analyze_capture(const engines::EnginePaths& engines,
-                                        const CaptureInput& material, Quality quality,
+                                        const CaptureInput& capture, Quality quality,
                                         const std::optional<presets::GenerationPolicy>& policy,
                                         process::RunContext& run);
 
 // What the user should know before a model is made of all these: what is missing in them, and what
 // lies beside them and was not chosen.
-std::vector<std::string> capture_warnings(const std::vector<CaptureInput>& materials,
+std::vector<std::string> capture_warnings(const std::vector<CaptureInput>& captures,
                                           const std::vector<CaptureAnalysis>& analyses);
 
 }  // namespace torvane::pipeline

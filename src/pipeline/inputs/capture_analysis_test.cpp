@@ -7,7 +7,7 @@
 namespace torvane::pipeline {
 namespace {
 
-class MaterialAnalysisTest : public engines::ScriptedEngines {
+class CaptureAnalysisTest : public engines::ScriptedEngines {
  protected:
   Path add(const Path& name, std::string_view bytes = "x") {
     EXPECT_TRUE(platform::create_folders((folder / name).parent_path()));
@@ -24,7 +24,7 @@ echo '{{"streams":[{{"width":128,"height":64,"avg_frame_rate":"25/1"}}],"format"
   process::RunContext run;
 };
 
-TEST_F(MaterialAnalysisTest, IsMadeOnceForFilesThatStayTheSame) {
+TEST_F(CaptureAnalysisTest, IsMadeOnceForFilesThatStayTheSame) {
   ffprobe();
   const Path clip = add("clip.MP4"), other = add("other.mov");
   const auto first = analyze_capture_files(engines, clip, run);
@@ -51,7 +51,7 @@ TEST_F(MaterialAnalysisTest, IsMadeOnceForFilesThatStayTheSame) {
             first->projection_detection->source_identity);
 }
 
-TEST_F(MaterialAnalysisTest, TakesBackWhatItHasToldOfAVideo) {
+TEST_F(CaptureAnalysisTest, TakesBackWhatItHasToldOfAVideo) {
   ffprobe();
   const Path clip = add("clip.mp4"), later = add("later.mp4", "another");
   const auto told = *analyze_capture_files(engines, clip, run);
@@ -72,7 +72,7 @@ TEST_F(MaterialAnalysisTest, TakesBackWhatItHasToldOfAVideo) {
   EXPECT_TRUE(recall_video(known, later));
 }
 
-TEST_F(MaterialAnalysisTest, KeepsWhatWasSaidOfAVideoThatCannotBeRead) {
+TEST_F(CaptureAnalysisTest, KeepsWhatWasSaidOfAVideoThatCannotBeRead) {
   script(engines.ffprobe, "echo moov atom not found >&2; exit 1");
   const Path clip = add("clip.mp4");
   const Error error = analyze_capture_files(engines, clip, run).error();
@@ -83,7 +83,7 @@ TEST_F(MaterialAnalysisTest, KeepsWhatWasSaidOfAVideoThatCannotBeRead) {
                              testing::HasSubstr("moov atom not found")));
 }
 
-TEST_F(MaterialAnalysisTest, NoticesFilesThatChangeMeanwhile) {
+TEST_F(CaptureAnalysisTest, NoticesFilesThatChangeMeanwhile) {
   const Path clip = add("clip.mp4");
   ffprobe("echo more >> " + clip.native());
   EXPECT_EQ(analyze_capture_files(engines, clip, run).error().detail(),
@@ -93,7 +93,7 @@ TEST_F(MaterialAnalysisTest, NoticesFilesThatChangeMeanwhile) {
   EXPECT_TRUE(analyze_capture_files(engines, folder / "missing", run).error().is_not_found());
 }
 
-TEST_F(MaterialAnalysisTest, ShowsWhatACaptureLooksLike) {
+TEST_F(CaptureAnalysisTest, ShowsWhatACaptureLooksLike) {
   ffprobe();
   const Path clip = add("clip.mp4");
   add("photos/1.jpg", media::fixtures::jpeg({40, 30}));
@@ -110,7 +110,7 @@ TEST_F(MaterialAnalysisTest, ShowsWhatACaptureLooksLike) {
   EXPECT_TRUE(other->projection_detection->preview_jpeg.empty());
 }
 
-TEST_F(MaterialAnalysisTest, KnowsFoldersOfPhotos) {
+TEST_F(CaptureAnalysisTest, KnowsFoldersOfPhotos) {
   add("photos/1.jpg", media::fixtures::jpeg({40, 30}));
   add("photos/2.jpg", media::fixtures::jpeg({50, 30}));
   const auto photos = analyze_capture_files(engines, folder / "photos", run);
@@ -120,7 +120,7 @@ TEST_F(MaterialAnalysisTest, KnowsFoldersOfPhotos) {
   EXPECT_EQ(photos->projection_detection->source_identity.size(), 64u);
 }
 
-TEST_F(MaterialAnalysisTest, CountsThePicturesOfABigCapture) {
+TEST_F(CaptureAnalysisTest, CountsThePicturesOfABigCapture) {
   const std::string whole = media::fixtures::jpeg({40, 30});
   for (int i = 0; i < 40; ++i) add(fmt::format("photos/{}.jpg", i), whole);
   add("photos/7.jpg", std::string_view(whole).substr(0, whole.size() - 8));
@@ -135,7 +135,7 @@ TEST_F(MaterialAnalysisTest, CountsThePicturesOfABigCapture) {
   EXPECT_EQ(counts.back(), std::pair(uint64_t{39}, uint64_t{39}));
 }
 
-TEST_F(MaterialAnalysisTest, CountsTheFramesOfAVideoThatWasNotCopiedToItsEnd) {
+TEST_F(CaptureAnalysisTest, CountsTheFramesOfAVideoThatWasNotCopiedToItsEnd) {
   script(engines.ffprobe, R"(case "$*" in *packet=flags*) yes K__ | head -n 60; exit;; esac
 echo '{"streams":[{"width":128,"height":72,"avg_frame_rate":"25/1"}],"format":{"duration":"4"}}')");
   const std::string whole("\0\0\0\010free\0\0\0\020mdatpictures", 24);
@@ -150,7 +150,7 @@ echo '{"streams":[{"width":128,"height":72,"avg_frame_rate":"25/1"}],"format":{"
   EXPECT_THAT(half.warnings, testing::ElementsAre(testing::StartsWith("视频不完整")));
 }
 
-TEST_F(MaterialAnalysisTest, TellsWhatLiesBesideItsPictures) {
+TEST_F(CaptureAnalysisTest, TellsWhatLiesBesideItsPictures) {
   const std::string photo = media::fixtures::jpeg({40, 30});
   for (const char* name : {"trip/1.jpg", "trip/2.jpg", "trip/day 2/1.jpg", "trip/day 2/2.jpg"})
     add(name, photo);
@@ -168,7 +168,7 @@ TEST_F(MaterialAnalysisTest, TellsWhatLiesBesideItsPictures) {
   EXPECT_THAT(warnings[1], testing::Not(testing::HasSubstr(day_2.native()))) << "it was chosen";
 }
 
-TEST_F(MaterialAnalysisTest, RefusesPicturesThatCantBeOneCapture) {
+TEST_F(CaptureAnalysisTest, RefusesPicturesThatCantBeOneCapture) {
   const auto panorama = [&](const char* name, media::PictureSize size) {
     const std::string xmp =
         media::fixtures::xmp(media::fixtures::full_panorama(size.width, size.height));

@@ -1,4 +1,4 @@
-// Is what the user selected material of a kind that a generation accepts? Looks only at names and
+// Is what the user selected of a kind that a generation accepts? Looks only at names and
 // kinds of files.
 #pragma once
 

@@ -28,11 +28,11 @@ JSON_RECORD(ReconstructionInput, kRefuseUnknown, required("input", &Reconstructi
 
 JSON_TAGGED(GenerationInputs, text_only("mode"), "materials", "colmap");
 
-const CaptureInput* find_material(const GenerationInputs& inputs, std::string_view id) {
-  const auto* materials = std::get_if<CaptureInputs>(&inputs.value);
-  if (!materials) return nullptr;
-  const auto found = std::ranges::find(materials->items, id, &CaptureInput::id);
-  return found == materials->items.end() ? nullptr : &*found;
+const CaptureInput* find_capture(const GenerationInputs& inputs, std::string_view id) {
+  const auto* captures = std::get_if<CaptureInputs>(&inputs.value);
+  if (!captures) return nullptr;
+  const auto found = std::ranges::find(captures->items, id, &CaptureInput::id);
+  return found == captures->items.end() ? nullptr : &*found;
 }
 
 }  // namespace torvane::pipeline

@@ -42,7 +42,7 @@ struct CaptureFiles {
   static const json::Type& json();
 };
 
-// The id of the finished project that new captures are added to; no material can have it.
+// The id of the finished project that new captures are added to; no capture can have it.
 inline constexpr std::string_view kBaseProjectId = "__source";
 
 // One capture with the user's choices about it.
@@ -85,6 +85,6 @@ struct GenerationInputs {
 };
 
 // Null where the inputs have none of this id.
-const CaptureInput* find_material(const GenerationInputs& inputs, std::string_view id);
+const CaptureInput* find_capture(const GenerationInputs& inputs, std::string_view id);
 
 }  // namespace torvane::pipeline

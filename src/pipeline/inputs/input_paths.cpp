@@ -18,7 +18,7 @@ constexpr size_t kLongestId = 128;
 Error duplicate() { return Error::message("素材存在重复输入，请移除重复项。"); }
 
 template <class Source>
-CaptureInput material(Source source) {
+CaptureInput capture(Source source) {
   return {.id = platform::random_uuid().text(), .source = {std::move(source)}};
 }
 
@@ -49,27 +49,27 @@ Result<ProjectInputType> classify_dropped_input(const Path& path) {
 }
 
 Result<std::vector<CaptureInput>> classify_input_paths(const std::vector<Path>& paths) {
-  std::vector<CaptureInput> materials;
+  std::vector<CaptureInput> captures;
   ImageFiles pictures;
   for (const Path& given : paths) {
     const Path path = TRY(platform::absolute_path(given));
     if (TRY_CONTEXT(probe_colmap_data(path), "path=" + shown(path)))
       return fail(Error::of(Error::Kind::kColmapDisabled));
     if (platform::is_folder(path)) {
-      materials.push_back(material(ImageFolder{path}));
+      captures.push_back(capture(ImageFolder{path}));
     } else if (platform::is_file(path) && media::is_supported_image_file(path)) {
       pictures.paths.push_back(path);
     } else if (platform::is_file(path) && media::is_supported_video_file(path)) {
-      materials.push_back(material(VideoFile{path}));
+      captures.push_back(capture(VideoFile{path}));
     } else {
       return fail(Error::unsupported_path(path));
     }
   }
   if (!pictures.paths.empty()) {
     media::sort_by_source_name(pictures.paths);
-    materials.push_back(material(std::move(pictures)));
+    captures.push_back(capture(std::move(pictures)));
   }
-  return materials;
+  return captures;
 }
 
 Result<std::vector<CaptureInput>> classify_material_paths(const std::vector<Path>& paths) {
@@ -112,28 +112,28 @@ Result<std::vector<Path>> list_capture_files(const CaptureFiles& source) {
 }
 
 Result<> refuse_colmap_inputs(const GenerationInputs& inputs) {
-  const auto* materials = std::get_if<CaptureInputs>(&inputs.value);
-  if (!materials) return fail(Error::of(Error::Kind::kColmapDisabled));
+  const auto* captures = std::get_if<CaptureInputs>(&inputs.value);
+  if (!captures) return fail(Error::of(Error::Kind::kColmapDisabled));
   const auto has_one_picture = [](const CaptureInput& item) {
     const auto* pictures = std::get_if<ImageFiles>(&item.source.value);
     return pictures && pictures->paths.size() < 2;
   };
-  if (materials->items.empty()) return fail(Error::of(Error::Kind::kUnsupportedInput));
-  for (const CaptureInput& item : materials->items)
+  if (captures->items.empty()) return fail(Error::of(Error::Kind::kUnsupportedInput));
+  for (const CaptureInput& item : captures->items)
     if (has_one_picture(item))
       return fail(Error::of(Error::Kind::kUnsupportedInput)
                       .about(primary_input_path({CaptureInputs{{item}}}))
                       .with_advice(kOnePictureAdvice));
-  for (const CaptureInput& item : materials->items)
+  for (const CaptureInput& item : captures->items)
     for (const Path& path : given_paths(item.source))
       if (TRY_CONTEXT(probe_colmap_data(path), "path=" + shown(path)))
         return fail(Error::of(Error::Kind::kColmapDisabled));
   return {};
 }
 
-bool have_own_ids(const std::vector<CaptureInput>& materials) {
+bool have_own_ids(const std::vector<CaptureInput>& captures) {
   std::set<std::string_view> ids;
-  return std::ranges::all_of(materials, [&](const CaptureInput& item) {
+  return std::ranges::all_of(captures, [&](const CaptureInput& item) {
     return !item.id.empty() && item.id.size() <= kLongestId && item.id != kBaseProjectId &&
            ids.insert(item.id).second;
   });

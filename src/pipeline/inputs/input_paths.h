@@ -1,5 +1,5 @@
-// From paths that the user dropped, picked or typed to the materials of a generation, and back to
-// the files that the materials use.
+// From paths that the user dropped, picked or typed to the captures of a generation, and back to
+// the files that the captures use.
 #pragma once
 
 #include "base/result.h"
@@ -10,7 +10,7 @@ namespace torvane::pipeline {
 // What one dropped path is. A folder's content is looked at later.
 Result<ProjectInputType> classify_dropped_input(const Path& path);
 
-// One material for each folder and each video, in their order, then one for all single pictures
+// One capture for each folder and each video, in their order, then one for all single pictures
 // together. COLMAP data is refused as kColmapDisabled, other files as an unsupported path.
 Result<std::vector<CaptureInput>> classify_input_paths(const std::vector<Path>& paths);
 // Classifies what was dropped on the window, which refuses more: screen_material_paths(). Single
@@ -35,7 +35,7 @@ Result<std::vector<Path>> list_capture_files(const CaptureFiles& source);
 Result<> refuse_colmap_inputs(const GenerationInputs& inputs);
 
 // By which they can be told apart, from each other and from a project that they join.
-bool have_own_ids(const std::vector<CaptureInput>& materials);
+bool have_own_ids(const std::vector<CaptureInput>& captures);
 
 // Every path that the inputs use, as it was given: videos, folders and single pictures; of a
 // reconstruction also each picture in it. Refuses ids that can't be told apart, files that come
@@ -49,7 +49,7 @@ Result<> make_input_paths_absolute(GenerationInputs& inputs);
 // A video or a folder of photos that was named without further choices.
 GenerationInputs single_input(const Path& path);
 
-// Where the first material lies; empty when there is none.
+// Where the first capture lies; empty when there is none.
 Path primary_input_path(const GenerationInputs& inputs);
 
 }  // namespace torvane::pipeline

@@ -27,12 +27,12 @@ class InputPaths : public testing::Test {
     return path;
   }
   // "folder NAME", "video NAME" or "pictures NAME NAME"
-  std::vector<std::string> told(const std::vector<CaptureInput>& materials) {
+  std::vector<std::string> told(const std::vector<CaptureInput>& captures) {
     std::vector<std::string> result;
-    for (const CaptureInput& material : materials) {
+    for (const CaptureInput& capture : captures) {
       constexpr const char* kKinds[] = {"video", "folder", "pictures"};
-      std::string text = kKinds[material.source.value.index()];
-      GenerationInputs inputs{CaptureInputs{{material}}};
+      std::string text = kKinds[capture.source.value.index()];
+      GenerationInputs inputs{CaptureInputs{{capture}}};
       const auto paths = list_distinct_paths(inputs);
       for (const Path& path : *paths) text += " " + path.filename().native();
       result.push_back(text);
@@ -44,7 +44,7 @@ class InputPaths : public testing::Test {
   const Path folder = *platform::real_path(temporary.path());
 };
 
-TEST_F(InputPaths, SelectedMaterialIsScreened) {
+TEST_F(InputPaths, SelectedCaptureIsScreened) {
   for (const char* name :
        {"photos/1.jpg", "photos/2.PNG", "photos/notes.txt", "one/1.jpg", "one/._1.jpg", "clip.MOV",
         "clip.mkv", "a.jpg", "b.jpeg", "beside/1.jpg", "beside/2.jpg", "beside/database.db",
@@ -80,14 +80,14 @@ TEST_F(InputPaths, SelectedMaterialIsScreened) {
   }
 }
 
-TEST_F(InputPaths, BecomeMaterials) {
+TEST_F(InputPaths, BecomeCaptures) {
   const std::vector<Path> paths = {add("照片 %d/1.jpg").parent_path(), add("img10.jpg"),
                                    add("clip.mp4"), add("img9.png")};
   add("照片 %d/2.jpg");
   for (const auto& classify : {classify_input_paths, classify_material_paths}) {
-    const auto materials = classify(paths);
-    ASSERT_TRUE(materials) << materials.error().text();
-    EXPECT_THAT(told(*materials),
+    const auto captures = classify(paths);
+    ASSERT_TRUE(captures) << captures.error().text();
+    EXPECT_THAT(told(*captures),
                 ElementsAre("folder 照片 %d", "video clip.mp4", "pictures img9.png img10.jpg"));
     EXPECT_TRUE(classify({})->empty());
   }

@@ -38,7 +38,7 @@ TEST(InputRecords, GenerationInputs) {
   });
 }
 
-TEST(InputRecords, MaterialAnalyses) {
+TEST(InputRecords, CaptureAnalyses) {
   constexpr std::string_view photos = R"({
     "id": "a", "identity": "b", "legacyIdentity": null, "video": null,
     "imageSequence": {"imageCount": 2, "width": 4, "height": 3, "hasAlpha": false,

@@ -8,8 +8,8 @@
 namespace torvane::pipeline {
 namespace {
 
-bool is_video(const CaptureInput& material) {
-  return std::holds_alternative<VideoFile>(material.source.value);
+bool is_video(const CaptureInput& capture) {
+  return std::holds_alternative<VideoFile>(capture.source.value);
 }
 
 Result<> check_policies(const GenerationInputs& inputs, const InputRules& rules) {
@@ -17,16 +17,16 @@ Result<> check_policies(const GenerationInputs& inputs, const InputRules& rules)
   if (grouping && *grouping != 1 && *grouping != kCameraGroupingPolicy)
     return fail(fmt::format("Unsupported camera grouping policy version: {}", *grouping));
   if (!rules.policy.frame_sampling_ratio) return {};
-  const auto* materials = std::get_if<CaptureInputs>(&inputs.value);
-  if (!materials || materials->items.size() != 1 || !is_video(materials->items[0]))
+  const auto* captures = std::get_if<CaptureInputs>(&inputs.value);
+  if (!captures || captures->items.size() != 1 || !is_video(captures->items[0]))
     return fail("Legacy frame ratio is supported only for a single video");
   return {};
 }
 
-Result<> check_answers(const CaptureInput& material, const CaptureAnalysis& analysis) {
-  TRY(media::resolve_input_projection_choice(material.projection, analysis.projection_detection));
+Result<> check_answers(const CaptureInput& capture, const CaptureAnalysis& analysis) {
+  TRY(media::resolve_input_projection_choice(capture.projection, analysis.projection_detection));
   for (const CaptureQuestion& question : capture_questions(analysis, false))
-    if (is_open(question, material)) return unanswered(question.key);
+    if (is_open(question, capture)) return unanswered(question.key);
   return {};
 }
 
@@ -94,20 +94,20 @@ Result<> validate_generation_inputs(const engines::EnginePaths& engines,
                                     process::RunContext& run) {
   TRY(check_policies(inputs, rules));
   TRY(check_inputs_unchanged(inputs));
-  const auto* materials = std::get_if<CaptureInputs>(&inputs.value);
-  if (!materials) return {};
+  const auto* captures = std::get_if<CaptureInputs>(&inputs.value);
+  if (!captures) return {};
   uint64_t looked_at = 0;
-  for (const CaptureInput& material : materials->items) {
+  for (const CaptureInput& capture : captures->items) {
     run.report({.message = "正在分析素材",
                 .current = looked_at++,
-                .total = materials->items.size(),
+                .total = captures->items.size(),
                 .unit = "captures"});
-    if (material.frame_removal_fps && !is_video(material))
+    if (capture.frame_removal_fps && !is_video(capture))
       return fail("Frame removal FPS is supported only for video inputs");
     const CaptureAnalysis analysis = TRY(look_at_capture(
-        engines, material, rules.quality, rules.policy, run, rules.camera_grouping_policy));
-    if (const auto checked = check_answers(material, analysis); !checked)
-      return fail(about_capture(checked.error(), material));
+        engines, capture, rules.quality, rules.policy, run, rules.camera_grouping_policy));
+    if (const auto checked = check_answers(capture, analysis); !checked)
+      return fail(about_capture(checked.error(), capture));
   }
   return {};
 }

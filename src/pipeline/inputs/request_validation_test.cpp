@@ -19,8 +19,8 @@ class RequestValidation : public engines::ScriptedEngines {
           media::fixtures::jpeg(i == 0 ? first : media::PictureSize{40, 30})));
     return {.id = "photos", .source = {ImageFolder{photos}}};
   }
-  std::string problem(const CaptureInput& material, const InputRules& rules = {}) {
-    const auto valid = validate_generation_inputs(engines, {CaptureInputs{{material}}}, rules, run);
+  std::string problem(const CaptureInput& capture, const InputRules& rules = {}) {
+    const auto valid = validate_generation_inputs(engines, {CaptureInputs{{capture}}}, rules, run);
     return valid ? "" : valid.error().detail();
   }
 
@@ -58,14 +58,14 @@ TEST_F(RequestValidation, PhotosMustFitTheirCameras) {
 }
 
 TEST_F(RequestValidation, RefusesWhatIsMeantForOtherCaptures) {
-  CaptureInput material = photos(30);
-  EXPECT_EQ(problem(material, {.policy = {.version = 3, .frame_sampling_ratio = 0.5}}),
+  CaptureInput capture = photos(30);
+  EXPECT_EQ(problem(capture, {.policy = {.version = 3, .frame_sampling_ratio = 0.5}}),
             "Legacy frame ratio is supported only for a single video");
-  material.frame_removal_fps = 1;
-  EXPECT_EQ(problem(material), "Frame removal FPS is supported only for video inputs");
-  material = photos(30);
-  material.identity = compute_input_identity(photos(30).source).value();
-  EXPECT_TRUE(problem(material).starts_with("INPUT_CHANGED: "));
+  capture.frame_removal_fps = 1;
+  EXPECT_EQ(problem(capture), "Frame removal FPS is supported only for video inputs");
+  capture = photos(30);
+  capture.identity = compute_input_identity(photos(30).source).value();
+  EXPECT_TRUE(problem(capture).starts_with("INPUT_CHANGED: "));
 }
 
 }  // namespace

@@ -2,7 +2,7 @@
 #include "pipeline/older_versions/base_project/older_project.h"
 #include "pipeline/publication/test_source.h"
 #include "pipeline/reshoot/base_project/inspection.h"
-#include "pipeline/reshoot/base_project/own_material.h"
+#include "pipeline/reshoot/base_project/own_capture.h"
 #include "pipeline/reshoot/snapshot/source_context.h"
 
 namespace torvane::pipeline {

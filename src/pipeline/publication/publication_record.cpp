@@ -28,7 +28,7 @@ std::optional<std::string> warning_of(const project::ProjectPaths& paths,
       inputs, {.input_images = output.input_images, .registered_images = output.registered_images});
   std::vector<std::string> lines;
   for (const auto& line :
-       {partial_material_warning(inputs), damaged_photos_warning(inputs),
+       {partial_capture_warning(inputs), damaged_photos_warning(inputs),
         incomplete_videos_warning(inputs), other_formats_warning(inputs),
         mirrored_photos_warning(inputs, paths.frames_dir, authoritative_model(paths)),
         low_registration_warning(joined),

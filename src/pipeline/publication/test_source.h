@@ -28,15 +28,15 @@ class TestSource {
     write(photos / "1.jpg", media::fixtures::jpeg({64, 48}));
     write(photos / "2.jpg", media::fixtures::jpeg({64, 48}, upright));
     const CaptureFiles source{ImageFolder{photos}};
-    CaptureInput material{.id = "photos", .source = source};
-    material.identity = compute_input_identity(source).value();
+    CaptureInput capture{.id = "photos", .source = source};
+    capture.identity = compute_input_identity(source).value();
     PipelineStateFile state;
     state.ordinary_image_preparation_version = 1;
     state.inputs = InputCheckpoint{.ordinary_image_preparation_version = 1,
-                                   .request = {CaptureInputs{{material}}},
+                                   .request = {CaptureInputs{{capture}}},
                                    .prepared = true,
                                    .reshoot_eligible = true};
-    PreparedCapture prepared{.id = material.id, .identity = *material.identity};
+    PreparedCapture prepared{.id = capture.id, .identity = *capture.identity};
     prepared.ordinary_image_preparation_version = 1;
     prepared.projection = VideoProjection::kPerspective;
     state.frames = media::FrameState{.extracted_frames = 2};

@@ -46,9 +46,9 @@ Result<> read_files(Run& run, const CaptureInput& capture) {
 }  // namespace
 
 bool is_taken_in(const project::ProjectPaths& paths, const InputCheckpoint& inputs,
-                 const CaptureInput& material) {
+                 const CaptureInput& capture) {
   return std::ranges::any_of(inputs.sources, [&](const PreparedCapture& source) {
-    return source.id == material.id && source.identity == material.identity &&
+    return source.id == capture.id && source.identity == capture.identity &&
            is_prepared(paths, source);
   });
 }

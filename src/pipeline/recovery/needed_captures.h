@@ -7,7 +7,7 @@ namespace torvane::pipeline {
 
 // All its pictures are in the project: its own files are asked only for further ones.
 bool is_taken_in(const project::ProjectPaths& paths, const InputCheckpoint& inputs,
-                 const CaptureInput& material);
+                 const CaptureInput& capture);
 
 // A capture that has vanished isn't missed once it is taken in: its memory card is in the camera
 // again, or the project was carried to another machine. Nothing when none is left.

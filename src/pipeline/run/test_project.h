@@ -41,11 +41,11 @@ class TestProjects {
   TestProjects() { setenv("XDG_DATA_HOME", (temporary_.path() / "data").c_str(), 1); }
 
   // A new project of the tier `fast` for these files and folders.
-  project::ProjectPaths make(const std::vector<Path>& captures) const {
-    auto materials = classify_input_paths(captures);
-    if (!materials) throw std::runtime_error(materials.error().text());
-    for (CaptureInput& material : *materials)
-      material.identity = *compute_input_identity(material.source);
+  project::ProjectPaths make(const std::vector<Path>& paths) const {
+    auto captures = classify_input_paths(paths);
+    if (!captures) throw std::runtime_error(captures.error().text());
+    for (CaptureInput& capture : *captures)
+      capture.identity = *compute_input_identity(capture.source);
     PipelineStateFile state;
     state.ordinary_image_preparation_version = 1;
     state.planner_enabled = true;
@@ -53,7 +53,7 @@ class TestProjects {
     state.camera_grouping_policy_version = 2;
     state.inputs = InputCheckpoint{.camera_grouping_policy_version = 2,
                                    .ordinary_image_preparation_version = 1,
-                                   .request = {CaptureInputs{.items = *std::move(materials)}}};
+                                   .request = {CaptureInputs{.items = *std::move(captures)}}};
     const auto project = create_project_folder(
         {.name = "test", .folder_name = "test", .projects_root = temporary_.path() / "projects"},
         std::move(state));

@@ -83,7 +83,7 @@ Result<> report_registration(const Run& run) {
                       .unit = "images"});
   const auto joined = registration_of_joined(run.inputs(), found);
   for (const auto& warning :
-       {partial_material_warning(run.inputs()), low_registration_warning(joined),
+       {partial_capture_warning(run.inputs()), low_registration_warning(joined),
         failed_bridge_warning(run.inputs(), run.state.bridge_backfill, joined),
         mirrored_photos_warning(run.inputs(), run.paths.frames_dir, run.authoritative_model()),
         turned_camera_warning(run.database())})

@@ -91,11 +91,11 @@ class SourceMatching {
 
  private:
   presets::ImageMatching order_of(const PreparedCapture& source) const {
-    const CaptureInput* material = find_material(run_.inputs().request, source.id);
+    const CaptureInput* capture = find_capture(run_.inputs().request, source.id);
     return presets::choose_image_matching(
         run_.state.preset, run_.state.planner_enabled,
         source.video ? ProjectInputType::kVideo : ProjectInputType::kImages, source.names.size(),
-        material ? material->image_matching_strategy : ImageMatchingStrategy::kExhaustive);
+        capture ? capture->image_matching_strategy : ImageMatchingStrategy::kExhaustive);
   }
 
   Result<> add_pairs_between(const Names& before, const Names& names, PairList& pairs) {

@@ -8,8 +8,8 @@ namespace {
 // Of the finished project that the run adds to: without one the answer means nothing.
 bool is_said_to_share_the_camera(const InputCheckpoint& inputs, const PreparedCapture& source) {
   if (!find_base_project(inputs.sources)) return false;
-  const CaptureInput* material = find_material(inputs.request, source.id);
-  return material && material->camera_relation == CameraRelation::kSame;
+  const CaptureInput* capture = find_capture(inputs.request, source.id);
+  return capture && capture->camera_relation == CameraRelation::kSame;
 }
 
 }  // namespace

@@ -37,7 +37,7 @@ TEST_F(Stages, SeveralCapturesBecomeOneModel) {
   EXPECT_EQ(lines(pairs).size(), 3u + 1u + 3u * 2u);
   const PipelineStateFile after = state(paths);
   EXPECT_TRUE(after.reconstruction_complete);
-  EXPECT_FALSE(partial_material_warning(*after.inputs));
+  EXPECT_FALSE(partial_capture_warning(*after.inputs));
   EXPECT_THAT(after.inputs->sources[1].camera_ids, ElementsAre(1u));
 }
 
@@ -104,7 +104,7 @@ TEST_F(Stages, LargeCapturesAreComparedWhereTheyLookAlike) {
   const auto apart = projects.make({folder / "garden", folder / "house"});
   generate(apart);
   EXPECT_EQ(registered(apart).size(), size_t{kCount});
-  EXPECT_EQ(partial_material_warning(*state(apart).inputs),
+  EXPECT_EQ(partial_capture_warning(*state(apart).inputs),
             "部分素材未能参与生成：house。本次仅使用已连接到同一场景的素材。");
 }
 
@@ -261,7 +261,7 @@ TEST_F(Stages, CapturesThatDontJoinAreMatchedOnceMore) {
   EXPECT_EQ(steps(), twice);
   EXPECT_EQ(registered(joined), both(garden, house));
   EXPECT_TRUE(state(joined).inputs->expanded_matching);
-  EXPECT_FALSE(partial_material_warning(*state(joined).inputs));
+  EXPECT_FALSE(partial_capture_warning(*state(joined).inputs));
 
   // Stopped while more is matched, and started again.
   write("mapped", "");

@@ -52,16 +52,16 @@ std::vector<std::string> supplemental_lines(const InputCheckpoint& checkpoint) {
 }  // namespace
 
 std::string source_display_name(const InputCheckpoint& checkpoint, std::string_view source_id) {
-  const auto* materials = std::get_if<CaptureInputs>(&checkpoint.request.value);
-  if (!materials) return std::string(source_id);
-  const auto material = std::ranges::find(materials->items, source_id, &CaptureInput::id);
-  if (material == materials->items.end()) return std::string(source_id);
+  const auto* captures = std::get_if<CaptureInputs>(&checkpoint.request.value);
+  if (!captures) return std::string(source_id);
+  const auto capture = std::ranges::find(captures->items, source_id, &CaptureInput::id);
+  if (capture == captures->items.end()) return std::string(source_id);
   const auto path_of = [](const CaptureInput& item) {
     return tidy(primary_input_path({CaptureInputs{{item}}}));
   };
-  const Path path = path_of(*material);
+  const Path path = path_of(*capture);
   // Phones call every first video the same.
-  const bool is_only = std::ranges::count(materials->items, path.filename(), [&](const auto& item) {
+  const bool is_only = std::ranges::count(captures->items, path.filename(), [&](const auto& item) {
                          return path_of(item).filename();
                        }) == 1;
   const std::string name = shown(is_only ? path.filename() : path);
@@ -75,7 +75,7 @@ std::optional<std::string> supplemental_source_line(const InputCheckpoint& check
   return source_display_name(checkpoint, adoption.source_id) + "：" + *line;
 }
 
-std::optional<std::string> partial_material_warning(const InputCheckpoint& checkpoint) {
+std::optional<std::string> partial_capture_warning(const InputCheckpoint& checkpoint) {
   std::vector<std::string> lines, omitted;
   if (adds_to_project(checkpoint)) lines = supplemental_lines(checkpoint);
   for (const CaptureAdoption& adoption : checkpoint.source_adoption)
@@ -91,13 +91,13 @@ std::optional<std::string> partial_material_warning(const InputCheckpoint& check
 namespace {
 
 // As they were taken in, else as far as they are still the same.
-std::vector<Path> files_of_capture(const InputCheckpoint& checkpoint, const CaptureInput& material,
+std::vector<Path> files_of_capture(const InputCheckpoint& checkpoint, const CaptureInput& capture,
                                    const PreparedCapture& source) {
   std::vector<Path> files;
-  if (const CaptureRecord* taken = find_record(checkpoint.captures, material.id)) {
+  if (const CaptureRecord* taken = find_record(checkpoint.captures, capture.id)) {
     for (const CapturedFile& file : taken->files) files.push_back(file.path);
-  } else if (compute_input_identity(material.source) == source.identity) {
-    files = list_capture_files(material.source).value_or(files);
+  } else if (compute_input_identity(capture.source) == source.identity) {
+    files = list_capture_files(capture.source).value_or(files);
   }
   return files;
 }
@@ -105,14 +105,14 @@ std::vector<Path> files_of_capture(const InputCheckpoint& checkpoint, const Capt
 }  // namespace
 
 std::optional<std::string> damaged_photos_warning(const InputCheckpoint& checkpoint) {
-  const auto* materials = std::get_if<CaptureInputs>(&checkpoint.request.value);
-  if (!materials) return std::nullopt;
+  const auto* captures = std::get_if<CaptureInputs>(&checkpoint.request.value);
+  if (!captures) return std::nullopt;
   std::vector<std::string> names;
-  for (const CaptureInput& material : materials->items) {
-    const auto source = std::ranges::find(checkpoint.sources, material.id, &PreparedCapture::id);
+  for (const CaptureInput& capture : captures->items) {
+    const auto source = std::ranges::find(checkpoint.sources, capture.id, &PreparedCapture::id);
     if (source == checkpoint.sources.end() || source->video || source->originals.empty()) continue;
     const std::set<Path> used(source->originals.begin(), source->originals.end());
-    std::vector<Path> files = files_of_capture(checkpoint, material, *source);
+    std::vector<Path> files = files_of_capture(checkpoint, capture, *source);
     const size_t all = files.size();
     std::erase_if(files, [&](const Path& file) { return used.contains(file); });
     if (files.size() + used.size() != all) continue;  // they are known by other paths

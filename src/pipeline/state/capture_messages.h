@@ -7,8 +7,8 @@
 
 namespace torvane::pipeline {
 
-// The name of the material's file or folder (of several pictures the first); the id where the
-// request has no material with it.
+// The name of the capture's file or folder (of several pictures the first); the id where the
+// request has no capture with it.
 std::string source_display_name(const InputCheckpoint& checkpoint, std::string_view source_id);
 
 // A source that joined the model with too few of its frames; nothing for all others.
@@ -17,7 +17,7 @@ std::optional<std::string> supplemental_source_line(const InputCheckpoint& check
 
 // What a finished model lacks: captures that did not join it, and pictures that were added to a
 // project and found too little of it. Nothing when all is there.
-std::optional<std::string> partial_material_warning(const InputCheckpoint& checkpoint);
+std::optional<std::string> partial_capture_warning(const InputCheckpoint& checkpoint);
 
 // Photos that were left out because they are damaged, by name, as long as the captures are the
 // same.

@@ -46,7 +46,7 @@ TEST(SourceMessages, TellWhatTheModelLacks) {
                                             {.id = "b", .source = {ImageFolder{"/home/b"}}}}};
   const auto warning = [&](std::vector<CaptureAdoption> adoption) {
     checkpoint.source_adoption = std::move(adoption);
-    return partial_material_warning(checkpoint).value_or("");
+    return partial_capture_warning(checkpoint).value_or("");
   };
   const auto joined = [](const char* id, uint64_t registered, uint64_t prepared) {
     return CaptureAdoption{.source_id = id,

@@ -29,7 +29,7 @@ struct ReshootOptions {
   std::optional<CameraRelation> camera_relation;
   bool allow_fallback = false;
   std::string source_identity;  // of the project that is added to
-  std::string input_identity;   // of the new material
+  std::string input_identity;   // of the new capture
   VideoProjection projection = VideoProjection::kAuto;
   ImageMatchingStrategy image_matching_strategy = ImageMatchingStrategy::kExhaustive;
 

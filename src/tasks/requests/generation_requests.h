@@ -23,11 +23,11 @@ struct CaptureAnswers {
 
 // All answers for several captures.
 struct AllAnswers {
-  std::map<std::string, CaptureAnswers> inputs;  // by the id of the material
+  std::map<std::string, CaptureAnswers> inputs;  // by the id of the capture
   std::optional<pipeline::ModelCondition> model_condition;
 
-  CaptureAnswers about(const std::string& material_id) const {
-    const auto given = inputs.find(material_id);
+  CaptureAnswers about(const std::string& capture_id) const {
+    const auto given = inputs.find(capture_id);
     return given == inputs.end() ? CaptureAnswers() : given->second;
   }
 

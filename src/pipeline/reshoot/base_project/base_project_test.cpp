@@ -7,7 +7,7 @@
 #include "pipeline/publication/test_source.h"
 #include "pipeline/publication/transaction.h"
 #include "pipeline/reshoot/base_project/inspection.h"
-#include "pipeline/reshoot/base_project/own_material.h"
+#include "pipeline/reshoot/base_project/own_capture.h"
 #include "pipeline/reshoot/snapshot/snapshot_creation.h"
 #include "pipeline/reshoot/snapshot/source_context.h"
 #include "project/project_documents.h"

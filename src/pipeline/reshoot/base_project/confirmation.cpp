@@ -3,39 +3,39 @@
 #include "media/files_identity.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/request_validation.h"
-#include "pipeline/reshoot/base_project/own_material.h"
+#include "pipeline/reshoot/base_project/own_capture.h"
 #include "platform/files.h"
 #include "project/project_model.h"
 
 namespace torvane::pipeline {
 namespace {
 
-// What was found in the captures and what the user has made of it.
-struct Capture {
+// What was found in a capture and what the user has made of it.
+struct CaptureFacts {
   std::string identity;
   media::ProjectionDetection detection;
   VideoProjection projection = VideoProjection::kAuto;
 };
 
-Result<Capture> look_at(const engines::EnginePaths& engines, const CaptureInput& material,
-                        process::RunContext& run) {
+Result<CaptureFacts> look_at(const engines::EnginePaths& engines, const CaptureInput& capture,
+                             process::RunContext& run) {
   // No frames are planned here, so any tier will do.
-  auto analysis = TRY(look_at_capture(engines, material, Quality::kFast, {}, run, {}));
+  auto analysis = TRY(look_at_capture(engines, capture, Quality::kFast, {}, run, {}));
   const auto projection =
-      media::resolve_input_projection_choice(material.projection, analysis.projection_detection);
-  if (!projection) return fail(about_capture(projection.error(), material));
-  return Capture{std::move(analysis.identity), std::move(analysis.projection_detection),
-                 *projection};
+      media::resolve_input_projection_choice(capture.projection, analysis.projection_detection);
+  if (!projection) return fail(about_capture(projection.error(), capture));
+  return CaptureFacts{std::move(analysis.identity), std::move(analysis.projection_detection),
+                      *projection};
 }
 
-Result<> check_capture(const ConfirmedReshoot& project, const CaptureInput& material,
-                       const Capture& capture, const CancelToken& cancel) {
+Result<> check_capture(const ConfirmedReshoot& project, const CaptureInput& capture,
+                       const CaptureFacts& facts, const CancelToken& cancel) {
   const auto reason =
-      find_incompatibility(project.inspection.projection, capture.detection, capture.projection);
+      find_incompatibility(project.inspection.projection, facts.detection, facts.projection);
   const Result<> checked =
       reason ? fail(*reason)
-             : reject_reused_source_material(project.source, material.source, cancel);
-  if (!checked) return fail(about_capture(checked.error(), material));
+             : reject_reused_source_material(project.source, capture.source, cancel);
+  if (!checked) return fail(about_capture(checked.error(), capture));
   return {};
 }
 
@@ -65,28 +65,27 @@ std::optional<std::string> find_incompatibility(VideoProjection project,
 
 Result<> check_new_captures(const engines::EnginePaths& engines, const ConfirmedReshoot& project,
                             const GenerationInputs& inputs, process::RunContext& run) {
-  for (const CaptureInput& material : std::get<CaptureInputs>(inputs.value).items)
-    TRY(check_capture(project, material, TRY(look_at(engines, material, run)), run.cancel));
+  for (const CaptureInput& capture : std::get<CaptureInputs>(inputs.value).items)
+    TRY(check_capture(project, capture, TRY(look_at(engines, capture, run)), run.cancel));
   return {};
 }
 
 Result<ConfirmedReshoot> confirm_reshoot(const engines::EnginePaths& engines,
                                          const ReshootRequest& request,
                                          const GenerationInputs& inputs, process::RunContext& run) {
-  const auto* materials = std::get_if<CaptureInputs>(&inputs.value);
-  if (!materials) return fail("补拍暂不支持导入 COLMAP 重建结果，请添加视频或图片。");
-  std::vector<Capture> captures;
-  for (const CaptureInput& material : materials->items) {
-    captures.push_back(TRY(look_at(engines, material, run)));
-    if (captures.back().projection != VideoProjection::kEquirectangular &&
-        !material.camera_relation && !request.options.camera_relation)
-      return fail(about_capture(unanswered(FailureName::kCameraRelation).error(), material));
+  const auto* captures = std::get_if<CaptureInputs>(&inputs.value);
+  if (!captures) return fail("补拍暂不支持导入 COLMAP 重建结果，请添加视频或图片。");
+  std::vector<CaptureFacts> facts;
+  for (const CaptureInput& capture : captures->items) {
+    facts.push_back(TRY(look_at(engines, capture, run)));
+    if (facts.back().projection != VideoProjection::kEquirectangular && !capture.camera_relation &&
+        !request.options.camera_relation)
+      return fail(about_capture(unanswered(FailureName::kCameraRelation).error(), capture));
   }
   if (request.options.source_identity.empty()) return unanswered(FailureName::kSourceProject);
-  for (size_t i = 0; i < captures.size(); ++i)
-    if (captures[i].identity !=
-        materials->items[i].identity.value_or(request.options.input_identity))
-      return input_changed_error(materials->items[i].source);
+  for (size_t i = 0; i < facts.size(); ++i)
+    if (facts[i].identity != captures->items[i].identity.value_or(request.options.input_identity))
+      return input_changed_error(captures->items[i].source);
 
   // The user has seen it before.
   TRY(check_base_project_exists(request.base_project_id));
@@ -99,8 +98,8 @@ Result<ConfirmedReshoot> confirm_reshoot(const engines::EnginePaths& engines,
   confirmed.inspection = TRY(inspect_reshoot_source(confirmed.source));
   if (confirmed.inspection.source_identity != request.options.source_identity)
     return base_project_changed_error();
-  for (size_t i = 0; i < captures.size(); ++i)
-    TRY(check_capture(confirmed, materials->items[i], captures[i], run.cancel));
+  for (size_t i = 0; i < facts.size(); ++i)
+    TRY(check_capture(confirmed, captures->items[i], facts[i], run.cancel));
   return confirmed;
 }
 

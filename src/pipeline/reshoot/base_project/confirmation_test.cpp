@@ -4,7 +4,7 @@
 
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/publication/test_source.h"
-#include "pipeline/reshoot/base_project/material_probe.h"
+#include "pipeline/reshoot/base_project/capture_probe.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -84,7 +84,7 @@ echo '{"streams":[{"width":3840,"height":2160,"avg_frame_rate":"25/1"}],"format"
   EXPECT_EQ(probe->prepared_height, 1080u);
 }
 
-TEST_F(Confirmation, OldMaterialShowsNothingNew) {
+TEST_F(Confirmation, OldCapturesShowNothingNew) {
   const std::string sentence = "补拍时不能再次使用原素材，请选择新拍摄的视频或图片序列。";
   EXPECT_THAT(refusal(photos("photos")), HasSubstr(sentence));
   const GenerationInputs unanswered = single_input(project->paths.frames_dir);

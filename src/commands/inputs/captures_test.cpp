@@ -1,4 +1,4 @@
-#include "commands/inputs/materials.h"
+#include "commands/inputs/captures.h"
 
 #include <gmock/gmock.h>
 
@@ -12,9 +12,9 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
-class Materials : public testing::Test {
+class Captures : public testing::Test {
  protected:
-  Materials() {
+  Captures() {
     EXPECT_TRUE(platform::create_folders(photos));
     for (const char* name : {"1.jpg", "2.jpg"})
       EXPECT_TRUE(platform::write_new_file(photos / name, media::fixtures::jpeg({64, 48})));
@@ -37,19 +37,19 @@ class Materials : public testing::Test {
   const Path photos = program.folder.path() / "photos", gone = program.folder.path() / "gone";
 };
 
-TEST_F(Materials, ComeWithTheQuestionsThatTheyRaise) {
+TEST_F(Captures, ComeWithTheQuestionsThatTheyRaise) {
   const std::string capture = folder("a", photos);
   EXPECT_THAT(inspect(capture), HasSubstr(R"("questions":{"a":[{"key":"small_images")"));
   EXPECT_THAT(inspect(capture, true), HasSubstr(R"("questions":{"a":[{"key":"camera_relation")"));
 }
 
-TEST_F(Materials, OfAPhoneAreCalledByTheirTitle) {
+TEST_F(Captures, OfAPhoneAreCalledByTheirTitle) {
   EXPECT_THAT(inspect(folder("a", photos)), HasSubstr(R"("titles":{})"));
   ASSERT_TRUE(platform::write_new_file(photos / ".torvane-session.json", R"({"title":"Teapot"})"));
   EXPECT_THAT(inspect(folder("a", photos)), HasSubstr(R"("titles":{"a":"Teapot"})"));
 }
 
-TEST_F(Materials, PromiseTrueScaleOnlyWithEnoughPlaces) {
+TEST_F(Captures, PromiseTrueScaleOnlyWithEnoughPlaces) {
   const struct {
     const char* what;
     int photos;
@@ -78,7 +78,7 @@ TEST_F(Materials, PromiseTrueScaleOnlyWithEnoughPlaces) {
   }
 }
 
-TEST_F(Materials, ThatHaveVanishedLeaveTheOthersUsable) {
+TEST_F(Captures, ThatHaveVanishedLeaveTheOthersUsable) {
   const std::string both = inspect(folder("a", photos) + "," + folder("b", gone));
   EXPECT_THAT(both, HasSubstr(R"("materials":[{"id":"a")"));
   EXPECT_THAT(both, HasSubstr(R"("errors":{"b":")"));
@@ -89,7 +89,7 @@ TEST_F(Materials, ThatHaveVanishedLeaveTheOthersUsable) {
               HasSubstr("素材存在重复输入，请移除重复项。"));
 }
 
-TEST_F(Materials, ThatCannotBeUsedAreNamed) {
+TEST_F(Captures, ThatCannotBeUsedAreNamed) {
   const Path lonely = program.folder.path() / "lonely", broken = photos / "3.jpg";
   ASSERT_TRUE(platform::create_folders(lonely));
   EXPECT_THAT(inspect(folder("a", lonely)), HasSubstr("path=" + lonely.native()));

@@ -1,4 +1,4 @@
-#include "pipeline/reshoot/base_project/own_material.h"
+#include "pipeline/reshoot/base_project/own_capture.h"
 
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"

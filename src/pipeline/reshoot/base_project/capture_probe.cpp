@@ -1,4 +1,4 @@
-#include "pipeline/reshoot/base_project/material_probe.h"
+#include "pipeline/reshoot/base_project/capture_probe.h"
 
 #include "json/record.h"
 #include "media/video/video_frames.h"

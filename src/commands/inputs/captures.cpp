@@ -1,4 +1,4 @@
-#include "commands/inputs/materials.h"
+#include "commands/inputs/captures.h"
 
 #include "commands/settings/graphics_cards.h"
 #include "json/record.h"
@@ -15,21 +15,21 @@ namespace {
 using pipeline::CaptureAnalysis;
 using pipeline::CaptureInput;
 
-Result<CaptureAnalysis> look_at(const CaptureInput& material, const MaterialsQuestion& question,
+Result<CaptureAnalysis> look_at(const CaptureInput& capture, const CapturesQuestion& question,
                                 const Services& services) {
   process::RunContext run{.cancel = services.closing};
-  return pipeline::look_at_capture(services.engines, material, question.quality,
+  return pipeline::look_at_capture(services.engines, capture, question.quality,
                                    question.generation_policy, run);
 }
 
 // What doesn't depend on a single capture. One that has vanished is refused where it is looked at.
-Result<std::vector<CaptureInput>> requested_materials(const MaterialsQuestion& question) {
+Result<std::vector<CaptureInput>> requested_captures(const CapturesQuestion& question) {
   const auto* all = std::get_if<pipeline::CaptureInputs>(&question.inputs.value);
   pipeline::GenerationInputs present = question.inputs;
   if (all)
     std::erase_if(
         std::get<pipeline::CaptureInputs>(present.value).items,
-        [](const CaptureInput& material) { return pipeline::has_vanished(material.source); });
+        [](const CaptureInput& capture) { return pipeline::has_vanished(capture.source); });
   const bool none_is_left =
       all && !all->items.empty() && pipeline::primary_input_path(present).empty();
   if (!none_is_left) {
@@ -43,46 +43,46 @@ Result<std::vector<CaptureInput>> requested_materials(const MaterialsQuestion& q
 
 }  // namespace
 
-JSON_RECORD(MaterialsQuestion, required("inputs", &MaterialsQuestion::inputs),
-            required("quality", &MaterialsQuestion::quality),
-            optional("generationPolicy", &MaterialsQuestion::generation_policy),
-            optional("sourceImageCount", &MaterialsQuestion::source_image_count),
-            optional("gpuSelection", &MaterialsQuestion::gpu_selection),
-            defaulted("isAdded", &MaterialsQuestion::is_added));
-JSON_RECORD(MaterialsInspection, required("materials", &MaterialsInspection::materials),
-            required("errors", &MaterialsInspection::errors),
-            required("questions", &MaterialsInspection::questions),
-            required("titles", &MaterialsInspection::titles));
-JSON_RECORD(MaterialGpsQuestion, required("item", &MaterialGpsQuestion::item),
-            required("identity", &MaterialGpsQuestion::identity));
+JSON_RECORD(CapturesQuestion, required("inputs", &CapturesQuestion::inputs),
+            required("quality", &CapturesQuestion::quality),
+            optional("generationPolicy", &CapturesQuestion::generation_policy),
+            optional("sourceImageCount", &CapturesQuestion::source_image_count),
+            optional("gpuSelection", &CapturesQuestion::gpu_selection),
+            defaulted("isAdded", &CapturesQuestion::is_added));
+JSON_RECORD(CapturesInspection, required("materials", &CapturesInspection::captures),
+            required("errors", &CapturesInspection::errors),
+            required("questions", &CapturesInspection::questions),
+            required("titles", &CapturesInspection::titles));
+JSON_RECORD(CaptureGpsQuestion, required("item", &CaptureGpsQuestion::item),
+            required("identity", &CaptureGpsQuestion::identity));
 JSON_RECORD(ImageGpsQuestion, required("path", &ImageGpsQuestion::path),
             required("sourceIdentity", &ImageGpsQuestion::source_identity));
 
-Result<MaterialsInspection> inspect_material_inputs(Services& services,
-                                                    const MaterialsQuestion& question) {
-  MaterialsInspection found;
-  for (const CaptureInput& material : TRY(requested_materials(question))) {
-    if (auto title = pipeline::phone_title(material.source))
-      found.titles[material.id] = *std::move(title);
-    auto analysis = look_at(material, question, services);
+Result<CapturesInspection> inspect_material_inputs(Services& services,
+                                                   const CapturesQuestion& question) {
+  CapturesInspection found;
+  for (const CaptureInput& capture : TRY(requested_captures(question))) {
+    if (auto title = pipeline::phone_title(capture.source))
+      found.titles[capture.id] = *std::move(title);
+    auto analysis = look_at(capture, question, services);
     if (!analysis) {
-      found.errors[material.id] = wording::text_with_facts(analysis.error());
+      found.errors[capture.id] = wording::text_with_facts(analysis.error());
       continue;
     }
-    found.questions[material.id] = pipeline::capture_questions(*analysis, question.is_added);
-    found.materials.push_back(*std::move(analysis));
+    found.questions[capture.id] = pipeline::capture_questions(*analysis, question.is_added);
+    found.captures.push_back(*std::move(analysis));
   }
   return found;
 }
 
 Result<std::optional<pipeline::RuntimeEstimate>> estimate_material_inputs(
-    Services& services, const MaterialsQuestion& question) {
+    Services& services, const CapturesQuestion& question) {
   std::vector<CaptureInput> usable;
   std::vector<CaptureAnalysis> analyses;
-  for (const CaptureInput& material : TRY(requested_materials(question))) {
-    auto analysis = look_at(material, question, services);
+  for (const CaptureInput& capture : TRY(requested_captures(question))) {
+    auto analysis = look_at(capture, question, services);
     if (!analysis) continue;
-    usable.push_back(material);
+    usable.push_back(capture);
     analyses.push_back(*std::move(analysis));
   }
   return pipeline::estimate_materials_generation_time(
@@ -90,7 +90,7 @@ Result<std::optional<pipeline::RuntimeEstimate>> estimate_material_inputs(
       question.source_image_count.value_or(0));
 }
 
-Result<bool> detect_material_gps(Services&, const MaterialGpsQuestion& question) {
+Result<bool> detect_material_gps(Services&, const CaptureGpsQuestion& question) {
   const pipeline::CaptureFiles& source = question.item.source;
   if (std::holds_alternative<pipeline::VideoFile>(source.value)) return false;
   const std::vector<Path> photos = TRY(pipeline::list_capture_files(source));

@@ -7,7 +7,7 @@
 
 namespace torvane::commands {
 
-struct MaterialsQuestion {
+struct CapturesQuestion {
   pipeline::GenerationInputs inputs;
   Quality quality = Quality::kBalanced;
   std::optional<presets::GenerationPolicy> generation_policy;
@@ -18,21 +18,21 @@ struct MaterialsQuestion {
   static const json::Type& json();
 };
 
-struct MaterialsInspection {
-  std::vector<pipeline::CaptureAnalysis> materials;  // those that can be used
-  std::map<std::string, std::string> errors;         // why the others can't, by their ids
+struct CapturesInspection {
+  std::vector<pipeline::CaptureAnalysis> captures;  // those that can be used
+  std::map<std::string, std::string> errors;        // why the others can't, by their ids
   std::map<std::string, std::vector<pipeline::CaptureQuestion>> questions;  // by the captures' ids
   std::map<std::string, std::string> titles;  // of those that a phone has sent
   static const json::Type& json();
 };
-Result<MaterialsInspection> inspect_material_inputs(Services& services,
-                                                    const MaterialsQuestion& question);
+Result<CapturesInspection> inspect_material_inputs(Services& services,
+                                                   const CapturesQuestion& question);
 
 // Nothing when no capture can be used. Without a chosen card it counts with the usual one.
 Result<std::optional<pipeline::RuntimeEstimate>> estimate_material_inputs(
-    Services& services, const MaterialsQuestion& question);
+    Services& services, const CapturesQuestion& question);
 
-struct MaterialGpsQuestion {
+struct CaptureGpsQuestion {
   pipeline::CaptureInput item;
   std::string identity;
   static const json::Type& json();
@@ -43,7 +43,7 @@ struct ImageGpsQuestion {
   static const json::Type& json();
 };
 // The photos know enough places for a model in true scale.
-Result<bool> detect_material_gps(Services& services, const MaterialGpsQuestion& question);
+Result<bool> detect_material_gps(Services& services, const CaptureGpsQuestion& question);
 // The photo knows where it was taken.
 Result<bool> detect_image_gps(Services& services, const ImageGpsQuestion& question);
 
