@@ -238,6 +238,10 @@ TEST_F(Mapper, ALensThatCannotBeFoundIsNamedWhenNothingElseIsWrong) {
   for (int64_t image = 1; image < 10; ++image) ring.push_back({image, image + 1, 100});
   ASSERT_TRUE(platform::remove_file(database));
   make_database(database, 10, ring);
+  EXPECT_FALSE(names_lens({bad, bad, bad, bad})) << "the camera stood still";
+  const std::string elsewhere = "0000A041" + std::string(88, '0');  // 20 pixels to the right
+  ASSERT_TRUE(SqliteDatabase::open_writable(database)->execute("UPDATE keypoints SET data=x'" +
+                                                               elsewhere + "' WHERE image_id%2"));
   EXPECT_TRUE(names_lens({bad, bad, bad, bad}));
   EXPECT_TRUE(names_lens({kNoModel, kNoModel, bad, kNoModel}));
   EXPECT_FALSE(names_lens({kNoModel, kNoModel, kNoModel, kNoModel}));

@@ -17,6 +17,9 @@ constexpr size_t kLeastPairs = 10, kMostPairs = 100;
 constexpr size_t kLeastMatches = 30, kMostMatches = 100;
 // Noise hides what a smaller motion is made of.
 constexpr double kLeastMotion = 0.15;
+// Measured: less than 0.0005 on a tripod, 0.0015 where a hand moved the camera by a few
+// centimetres.
+constexpr double kStillness = 0.001;
 // Of the motion that turning can't explain. Measured: less than 0.9 % on the spot, 2 % where an arm
 // swings the camera around the body in a small room, 4 % and more where somebody walked.
 constexpr double kMostUnexplained = 0.01;
@@ -172,6 +175,12 @@ Result<bool> camera_only_turned(const Path& database) {
   for (double lens = kShortestLens; lens < kLongestLens; lens *= 1.05)
     if (is_explained_by(lens, kMostUnexplained, pairs)) return true;
   return false;
+}
+
+Result<bool> camera_stood_still(const Path& database) {
+  const auto pairs = TRY(read_pairs(TRY(ColmapDatabase::open_immutable(database))));
+  const auto is_still = [](const Pair& pair) { return pair.motion < kStillness; };
+  return std::ranges::count_if(pairs, is_still) > std::ssize(pairs) / 2;
 }
 
 }  // namespace torvane::reconstruction

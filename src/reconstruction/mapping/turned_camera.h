@@ -11,4 +11,8 @@ namespace torvane::reconstruction {
 // can't be told: pictures of several lenses, of panorama cameras, or with too little in common.
 Result<bool> camera_only_turned(const Path& database);
 
+// Most pictures show everything in the same place, as from a tripod: at most, things moved before
+// it.
+Result<bool> camera_stood_still(const Path& database);
+
 }  // namespace torvane::reconstruction

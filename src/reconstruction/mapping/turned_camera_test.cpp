@@ -84,6 +84,7 @@ TEST_F(TurnedCamera, IsToldFromOneThatMoved) {
   for (const auto& [what, capture, turned] : cases) {
     take(capture);
     EXPECT_EQ(camera_only_turned(path), turned) << what;
+    EXPECT_EQ(camera_stood_still(path), capture.step == Point() && capture.degrees == 0) << what;
   }
 }
 
