@@ -74,6 +74,33 @@ test('a model that is shared before it is open is shared as it was left, and sta
     expect((await calls(page)).filter(({ name }) => name === 'prepare_gaussian_preview')).toHaveLength(2);
   }));
 
+test('whoever looks through models during an export takes the graphics card from none', () =>
+  sharing(async (page) => {
+    await hold_work(page, true);
+    await page.getByRole('button', { name: 'SPZ' }).click();
+    // Browsers forget the first of more than sixteen pictures, and say so.
+    for (let model = 0; model < 18; ++model) {
+      await page.getByRole('button', { name: 'Settings' }).click();
+      await page.getByRole('option', { name: 'Garden pavilion' }).click();
+      await page.getByText('This model opens when').waitFor();
+    }
+    await hold_work(page, false);
+    await tools(page).waitFor();
+  }));
+
+test('a model that was exported and left is gone from memory', () =>
+  sharing(async (page) => {
+    const canvas = await page.evaluateHandle(() => new WeakRef(document.querySelector('canvas')!));
+    await page.getByRole('button', { name: 'SPZ' }).click();
+    await page.getByRole('button', { name: 'Show in folder' }).waitFor();
+    await page.getByRole('button', { name: 'Settings' }).click();
+    const is_there = async () => {
+      await page.requestGC();
+      return canvas.evaluate((reference) => reference.deref() !== undefined);
+    };
+    await expect.poll(is_there).toBe(false);
+  }));
+
 test('who leaves a new model before it is open gets the file of one that stands upright', () =>
   with_window({ scene: 'askew' }, async (page) => {
     await hold_work(page, true);

@@ -17,17 +17,21 @@ export class Export {
   failure = $state.raw<Failure | null>(null);
   question = $state.raw<{ adjustment: Adjustment; answer: (yes: boolean) => void } | null>(null);
   readonly over: Promise<void>;
-  private readonly stopping = new AbortController();
+  // None when it is over: what was made is told for longer than the model may stay in memory.
+  model: OpenModel | null;
+  private stopping: AbortController | null;
 
   constructor(
     readonly project: ProjectSummary,
     readonly form: Form,
-    readonly model: OpenModel,
+    model: OpenModel,
   ) {
+    const stopping = new AbortController();
+    [this.model, this.stopping] = [model, stopping];
     const work: Work = {
       project,
       model,
-      signal: this.stopping.signal,
+      signal: stopping.signal,
       tell: (share, says = '') => ([this.share, this.says] = [share, says]),
       adjust: (adjustment) => new Promise((resolve) => (this.question = { adjustment, answer: resolve })),
     };
@@ -47,7 +51,7 @@ export class Export {
     this.question = null;
   }
   cancel() {
-    this.stopping.abort(new DOMException('', 'AbortError'));
+    this.stopping?.abort(new DOMException('', 'AbortError'));
     this.answer(false);
   }
 
@@ -58,6 +62,7 @@ export class Export {
       if (!work.signal.aborted) this.failure = failure_of(refusal);
     }
     if (this.is_running) exports.now = null;
+    this.model = this.stopping = null;
   }
 }
 

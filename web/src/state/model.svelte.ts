@@ -77,13 +77,14 @@ export class OpenModel {
 
   open(canvas: HTMLCanvasElement) {
     expect_model(this.project);
-    this.work = Promise.all([last_closed, this.begin(canvas)]).then(() => this.read());
+    this.work = last_closed.then(() => this.begin(canvas)).then(() => this.read());
   }
   // Then it is open, or can't be opened.
   get settled(): Promise<void> {
     return this.work;
   }
   private async begin(canvas: HTMLCanvasElement) {
+    if (!this.is_needed) return; // browsers draw on few canvases at once, and forget the first of more
     try {
       this.stage = await Stage.open(canvas);
     } catch {
