@@ -207,7 +207,7 @@ std::optional<std::string> failed_bridge_warning(const InputCheckpoint& checkpoi
 }
 
 std::optional<std::string> turned_camera_warning(const Path& database) {
-  if (!reconstruction::camera_only_turned(database).value_or(false)) return std::nullopt;
+  if (!reconstruction::camera_stayed_in_place(database).value_or(false)) return std::nullopt;
   return "这些图片似乎都是在同一个位置拍摄的，模型可能不正确。请绕着场景慢慢走，不要站在原地转动。";
 }
 

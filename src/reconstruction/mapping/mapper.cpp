@@ -56,12 +56,11 @@ class OtherFirstImages {
                                 "alternative initializations did not produce a better valid "
                                 "reconstruction"));
   }
-  // The images fit together, but no lens that can exist fits them. Who only turns on the spot, or
-  // stands still, tells as little of it.
+  // The images fit together, but no lens that can exist fits them. Who stays in one place tells as
+  // little of it.
   bool is_lens_unknown() const {
     return has_bad_cameras_ && images_.match_well &&
-           !camera_only_turned(command_.database).value_or(false) &&
-           !camera_stood_still(command_.database).value_or(false);
+           !camera_stayed_in_place(command_.database).value_or(false);
   }
   bool is_complete() const { return best_ && best_->registered_images >= images_.input_images; }
 

@@ -17,9 +17,9 @@ constexpr size_t kLeastPairs = 10, kMostPairs = 100;
 constexpr size_t kLeastMatches = 30, kMostMatches = 100;
 // Noise hides what a smaller motion is made of.
 constexpr double kLeastMotion = 0.15;
-// Measured: less than 0.0005 on a tripod, 0.0015 where a hand moved the camera by a few
-// centimetres.
-constexpr double kStillness = 0.001;
+// Measured, on nine tenths of the pairs: 0.0012 and less on a tripod, 0.004 where a hand moved the
+// camera by a few centimetres.
+constexpr double kStillness = 0.002;
 // Of the motion that turning can't explain. Measured: less than 0.9 % on the spot, 2 % where an arm
 // swings the camera around the body in a small room, 4 % and more where somebody walked.
 constexpr double kMostUnexplained = 0.01;
@@ -164,9 +164,13 @@ Result<std::vector<Pair>> read_pairs(const ColmapDatabase& database) {
 
 }  // namespace
 
-Result<bool> camera_only_turned(const Path& database) {
+Result<bool> camera_stayed_in_place(const Path& database) {
   std::vector<Pair> pairs = TRY(read_pairs(TRY(ColmapDatabase::open_immutable(database))));
   const size_t all = pairs.size();
+  // Whatever has moved before it.
+  const size_t moved =
+      std::ranges::count_if(pairs, [](const Pair& pair) { return pair.motion > kStillness; });
+  if (all > 0 && moved <= all / 10) return true;
   std::erase_if(pairs, [](const Pair& pair) { return pair.motion < kLeastMotion; });
   // A few may be a turn at one place of a walk.
   if (pairs.size() < std::max(kLeastPairs, all / 3)) return false;
@@ -175,12 +179,6 @@ Result<bool> camera_only_turned(const Path& database) {
   for (double lens = kShortestLens; lens < kLongestLens; lens *= 1.05)
     if (is_explained_by(lens, kMostUnexplained, pairs)) return true;
   return false;
-}
-
-Result<bool> camera_stood_still(const Path& database) {
-  const auto pairs = TRY(read_pairs(TRY(ColmapDatabase::open_immutable(database))));
-  const auto is_still = [](const Pair& pair) { return pair.motion < kStillness; };
-  return std::ranges::count_if(pairs, is_still) > std::ssize(pairs) / 2;
 }
 
 }  // namespace torvane::reconstruction

@@ -1,4 +1,4 @@
-// Did the photographer only turn on the spot? Such pictures fit together and even become a model,
+// Did the photographer stay in one place? Such pictures fit together and even become a model,
 // but say nothing of how far away anything is.
 #pragma once
 
@@ -7,12 +7,9 @@
 
 namespace torvane::reconstruction {
 
-// One lens that was only turned explains the matches of nearly all pictures. False also where that
-// can't be told: pictures of several lenses, of panorama cameras, or with too little in common.
-Result<bool> camera_only_turned(const Path& database);
-
-// Most pictures show everything in the same place, as from a tripod: at most, things moved before
-// it.
-Result<bool> camera_stood_still(const Path& database);
+// One lens that was only turned explains the matches of nearly all pictures, or everything is in
+// the same place in most of them, as from a tripod. False also where that can't be told: pictures
+// of several lenses, of panorama cameras, or with too little in common.
+Result<bool> camera_stayed_in_place(const Path& database);
 
 }  // namespace torvane::reconstruction

@@ -79,12 +79,11 @@ TEST_F(TurnedCamera, IsToldFromOneThatMoved) {
       {"carried around a corner", {.step = {0.2, 0, 0.1}, .degrees = 8}, false},
       {"carried along a wall", {.step = {0.3, 0, 0}}, false},
       {"flown over flat ground", {.step = {0.2, 0, 0}, .flat = true}, false},
-      {"never moved", {}, false},
+      {"never moved", {}, true},
   };
   for (const auto& [what, capture, turned] : cases) {
     take(capture);
-    EXPECT_EQ(camera_only_turned(path), turned) << what;
-    EXPECT_EQ(camera_stood_still(path), capture.step == Point() && capture.degrees == 0) << what;
+    EXPECT_EQ(camera_stayed_in_place(path), turned) << what;
   }
 }
 
@@ -92,7 +91,7 @@ TEST_F(TurnedCamera, BelievesNoDatabaseBlindly) {
   const auto after = [&](const char* sql) {
     take({.degrees = 8});
     change_database(path, sql);
-    const auto turned = camera_only_turned(path);
+    const auto turned = camera_stayed_in_place(path);
     return turned ? (*turned ? "turned" : "moved") : turned.error().detail();
   };
   const std::string kUnavailable = "Generation artifact is missing, changed, or inconsistent";
