@@ -111,6 +111,9 @@ test('a side of the crop is dragged, and the rest is cut off', () =>
   with_model(async (page) => {
     const all = await splats(page);
     await page.keyboard.press('c');
+    await page.getByText('Keep outside').click();
+    expect(await splats(page)).toBeLessThan(all / 2);
+    await page.getByRole('button', { name: 'Remove crop' }).click();
     await pull(page, '.side-plus-x', 120, 0);
     await saved(page);
     await take_picture(page, 'model-crop');
@@ -471,4 +474,17 @@ test('a model tells what it was made of, and what went wrong', () =>
     await page.getByRole('button', { name: 'More' }).click();
     await page.getByRole('menuitem', { name: 'Details' }).click();
     await details.getByText('Blue vase.mp4').waitFor();
+  }));
+
+test('models are saved and open when the browser has closed what the window remembers', () =>
+  with_model(async (page) => {
+    const browser = await page.context().newCDPSession(page);
+    await browser.send('Storage.clearDataForOrigin', { origin: 'https://pages.test', storageTypes: 'indexeddb' });
+    await page.keyboard.press('Control+i');
+    await page.keyboard.press('Delete');
+    await expect.poll(() => sent(page, 'commit_gaussian_edit_save')).toBeTruthy();
+    await saved(page);
+    await page.getByRole('option', { name: 'Blue vase' }).click();
+    await page.getByRole('heading', { name: 'Blue vase' }).waitFor();
+    await page.getByRole('toolbar', { name: 'Tools' }).waitFor();
   }));

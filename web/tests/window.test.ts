@@ -32,7 +32,7 @@ test('the list is searched and walked through by keyboard, and a model goes to t
   with_window({}, async (page) => {
     const rows = page.getByRole('option');
     await page.keyboard.press('Control+f');
-    await page.keyboard.type('BLUE');
+    await page.keyboard.type('BLUE v');
     await expect.poll(() => rows.count()).toBe(1);
     await page.keyboard.press('Enter');
     await page.getByRole('heading', { name: 'Blue vase' }).waitFor();
@@ -227,6 +227,8 @@ test('what the program refuses is taken back, and quick changes are all kept', (
     await page.getByRole('button', { name: 'Add…' }).click();
     await page.getByText('/home/ann/Pictures/detail-photos').waitFor();
     expect((await sent(page, 'set_mcp_settings')).settings.port).toBe(5000);
+    await page.getByRole('button', { name: 'Remove /home/ann/Pictures/detail-photos' }).click();
+    await page.getByText('/home/ann/Pictures/detail-photos').waitFor({ state: 'detached' });
   }));
 
 test('models whose drive is away are not gone without a word', () =>

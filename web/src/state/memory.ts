@@ -27,13 +27,16 @@ export class Memory<Value> {
       const request = question(database.transaction('of-models', mode).objectStore('of-models'));
       request.onsuccess = () => resolve(request.result);
       request.onerror = () => resolve(undefined);
-    });
+    }).catch(() => (this.database = undefined));
   }
   private open() {
     return new Promise<IDBDatabase | null>((resolve) => {
       const request = indexedDB.open(this.name, 1);
       request.onupgradeneeded = () => request.result.createObjectStore('of-models');
-      request.onsuccess = () => resolve(request.result);
+      request.onsuccess = () => {
+        request.result.onclose = () => (this.database = undefined); // by the browser: it is opened again
+        resolve(request.result);
+      };
       request.onerror = () => resolve(null);
     });
   }
