@@ -108,9 +108,16 @@ Result<CaptureSession> LinkStore::read_capture_session(const Path& folder) {
 std::vector<CaptureSession> LinkStore::list_capture_sessions() const {
   std::vector<CaptureSession> sessions;
   for (const std::string& name :
-       platform::list_folder(folders.captures).value_or(std::vector<std::string>()))
-    if (auto session = read_capture_session(folders.captures / name))
+       platform::list_folder(folders.captures).value_or(std::vector<std::string>())) {
+    auto session = read_capture_session(folders.captures / name);
+    if (!session) continue;
+    const auto known =
+        std::ranges::find(sessions, session->session_id, &CaptureSession::session_id);
+    if (known == sessions.end())
       sessions.push_back(*std::move(session));
+    else if (known->folder == folders.captures / name)  // that was read in a copy of this folder
+      *known = *std::move(session);
+  }
   std::ranges::stable_sort(sessions, std::greater(), &CaptureSession::created_at);
   return sessions;
 }

@@ -103,6 +103,19 @@ TEST_F(Upload, GoesOnWhereTheUserHasRenamedTheFolder) {
   EXPECT_THAT(*platform::list_folder(machine.store->folders.captures), ElementsAre("My teapot"));
 }
 
+// Its copy may be older, and come first.
+TEST_F(Upload, ACaptureWhoseFolderWasCopiedIsListedOnce) {
+  const std::string capture = phone.announce({announced("a.mp4", "0123456789")});
+  const Path own = only_session().folder;
+  for (const char* name : {"0 copy", "copy"})
+    std::filesystem::copy(own, machine.store->folders.captures / name);
+  phone.upload(capture, 0, "0123456789");
+  EXPECT_EQ(phone.send("POST", capture + "/complete").status, 200);
+  ASSERT_EQ(machine.store->list_capture_sessions().size(), 1u);
+  EXPECT_TRUE(only_session().is_complete());
+  EXPECT_EQ(only_session().folder, own);
+}
+
 TEST_F(Upload, RefusesWhatACaptureCantHold) {
   const SessionFile good = announced("a.jpg", "x");
   const auto with = [&](const auto& change) {
