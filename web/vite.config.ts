@@ -26,7 +26,7 @@ export default defineConfig(({ mode }) => ({
       name: 'index-of-editor',
       enforce: 'post',
       generateBundle(_options, bundle) {
-        if (bundle['editor.html']) bundle['editor.html'].fileName = 'index.html';
+        if (mode === 'editor' && bundle['editor.html']) bundle['editor.html'].fileName = 'index.html';
       },
     },
   ],
@@ -36,7 +36,9 @@ export default defineConfig(({ mode }) => ({
     target: 'safari18', // WebKitGTK 2.50
     assetsInlineLimit: 0, // the pages' policy allows files only
     rollupOptions: {
-      input: fileURLToPath(new URL(mode === 'editor' ? 'editor.html' : 'index.html', import.meta.url)),
+      input: ['index.html', 'editor.html']
+        .filter((page) => mode === 'test' || (page === 'editor.html') === (mode === 'editor'))
+        .map((page) => fileURLToPath(new URL(page, import.meta.url))),
     },
   },
   // Known from the start, so that a page under work isn't loaded anew when it first needs one.

@@ -248,6 +248,20 @@ test('each model of a folder is opened, or says why not', () =>
     await page.getByRole('option', { name: /old-mill.*20,000/ }).waitFor();
   }));
 
+test('a model that waits for others can be taken back', () =>
+  with_window({}, async (page) => {
+    await page.getByRole('button', { name: 'Open a model' }).click();
+    await page.getByRole('button', { name: 'Folder…' }).click();
+    await hold_work(page, true);
+    await page.getByRole('button', { name: 'Open all 3' }).click();
+    const last = page.getByRole('region', { name: 'broken' });
+    await last.getByRole('button', { name: 'Cancel' }).click();
+    await last.getByRole('button', { name: 'Open' }).waitFor();
+    await hold_work(page, false);
+    await page.getByRole('region', { name: 'old-mill' }).getByRole('button', { name: 'Show it' }).waitFor();
+    expect(await last.getByRole('alert').count()).toBe(0);
+  }));
+
 test('where models are opened a dropped folder is looked through for them', () =>
   with_window({}, async (page) => {
     await page.getByRole('button', { name: 'Open a model' }).click();

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { answer_with } from '../program/call';
 import type { ExecutorUpdate } from '../program/records';
 import { encode_for_agents } from './agent';
+import { export_model } from './export_model';
 
 // The program's side of an export. As PLY the page has nothing to encode.
 function start(prepare: () => unknown, refuses?: ExecutorUpdate['phase']) {
@@ -83,4 +84,13 @@ test('an agent is asked before an SPZ holds the model moved; without a question 
   await vi.waitFor(() => expect(refused.reports().at(-1)).toMatchObject({ phase: 'failed', error: 'refused' }));
   expect(refused.named('complete_gaussian_model_export')).toHaveLength(0);
   refused.stop();
+});
+
+test('who wants no moved model gets none, and the program hears that the export is over', async () => {
+  vi.stubGlobal('Worker', AskingEncoder);
+  const { named, stop } = start(() => ({ fileSize: 1 }));
+  const wishes = { adjust: async () => false, tell() {}, signal: new AbortController().signal };
+  expect(await export_model('session', 'spz', wishes)).toBeNull();
+  expect(named('cancel_gaussian_model_export')).toEqual([{ exportId: 'session' }]);
+  stop();
 });

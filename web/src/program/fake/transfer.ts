@@ -112,7 +112,10 @@ export const transfer = {
       needsConversion: number !== 0, outputName: 'model.ply',
     };
   },
-  read_gaussian_import_chunk: (_body: never, headers: Headers) => piece(imported, headers),
+  async read_gaussian_import_chunk(_body: never, headers: Headers) {
+    await until_work_goes_on();
+    return piece(imported, headers);
+  },
   write_gaussian_import_chunk: append,
   complete_gaussian_import({ request }: { request: { splatCount: number } }) {
     const made = project(0, world.coming, { id: id(600 + world.projects.length), splatCount: request.splatCount || 131_072 });
