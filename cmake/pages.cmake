@@ -11,14 +11,10 @@ add_custom_command(OUTPUT ${page_types} COMMAND page_types ${web}/src/program DE
 add_custom_target(write_page_types ALL DEPENDS ${page_types})
 
 # Else there would be another set of files after the first build, and all would be configured again.
-# Ninja takes an empty file for a finished one unless the program that fills it is new.
+# Ninja fills those that are older than the program that does it.
 foreach(file ${page_types})
   if(NOT EXISTS ${file})
-    file(TOUCH ${file})
-    file(GLOB writers ${CMAKE_SOURCE_DIR}/build/*/bin/page_types)
-    if(writers)
-      file(REMOVE ${writers})
-    endif()
+    execute_process(COMMAND touch -d @0 ${file})
   endif()
 endforeach()
 file(GLOB_RECURSE page_sources CONFIGURE_DEPENDS ${web}/src/* ${web}/runtime/* ${web}/public/*)

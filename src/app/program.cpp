@@ -127,7 +127,8 @@ gboolean quit(gpointer) {
 
 Result<> run() {
   const Path folder = project::app_data_dir().value_or(".");
-  auto become = platform::FirstInstance::become(folder);
+  // Never destroyed, like the program below: whoever is started next waits until all is free.
+  const auto& become = *new auto(platform::FirstInstance::become(folder));
   if (!become) return fail(become.error().about(folder));
   const auto& first = *become;
   if (!first) return {};
@@ -159,8 +160,6 @@ Result<> run() {
   commands::close_models(*program.services);
   program.services->imports.cancel_running();
   program.stop_generation();
-  // The lock of the tasks is free when this process is gone. Whoever is started before has to wait.
-  new platform::FirstInstance(**std::move(become));
   return {};
 }
 

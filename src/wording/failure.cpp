@@ -62,11 +62,13 @@ const std::vector<Explanation>& explanations() {
        {kLookAgain}},
       {{kSeveralCards}, "有多块显卡可以训练", "请选择一块。", {kOtherCard}},
 
-      // Files and disks
+      // Before what it may look like
       {{kOtherVersion},
        "这个项目由程序的另一个版本开始，当前版本无法继续",
        "请用最新版本继续，或重新生成模型。",
        {kContinue}},
+
+      // Files and disks
       {{kDamagedRecords},
        "程序自己的一个文件已损坏",
        "请把它移到别处，然后再试一次。已有的模型不受影响。",

@@ -2,7 +2,7 @@
 // tests see to the file's form; here it has what the viewer needs of it.
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { chromium } from 'playwright-core';
+import { chromium, type BrowserContextOptions, type Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { make_scene } from '../src/program/fake/scene';
 import { browser_arguments, colours } from './window';
@@ -36,19 +36,29 @@ function write_page(model: Uint8Array, more: object = {}) {
   return { file, remove: () => rmSync(folder, { recursive: true }) };
 }
 
+async function with_page(model: Uint8Array, more: object, browsing: BrowserContextOptions, use: (page: Page) => Promise<void>) {
+  const { file, remove } = write_page(model, more);
+  const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: browser_arguments });
+  try {
+    const page = await browser.newPage(browsing);
+    page.setDefaultTimeout(60_000);
+    await page.goto(`file://${file}`);
+    await page.locator('#loading').waitFor({ state: 'detached' });
+    await use(page);
+  } finally {
+    await browser.close();
+    remove();
+  }
+}
+const small = { viewport: { width: 600, height: 400 } };
+const telephone = { viewport: { width: 390, height: 800 }, isMobile: true, hasTouch: true, offline: true };
+
 test.each([
   ['whole', 1, /One finger turns/],
   ['cut off', 0.5, /not complete/],
 ])('a page that is %s', async (_what, part, says) => {
   const model = make_scene(30_000, 1);
-  const { file, remove } = write_page(model.subarray(0, model.length * part));
-  const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: browser_arguments });
-  try {
-    const telephone = { viewport: { width: 390, height: 800 }, isMobile: true, hasTouch: true };
-    const page = await browser.newPage({ ...telephone, offline: true });
-    page.setDefaultTimeout(60_000);
-    await page.goto(`file://${file}`);
-    await page.locator('#loading').waitFor({ state: 'detached' });
+  await with_page(model.subarray(0, model.length * part), {}, telephone, async (page) => {
     expect(await page.locator('#status').innerText()).toMatch(says);
     if (part < 1) return;
 
@@ -63,21 +73,12 @@ test.each([
     await expect.poll(rests).toBe(true);
     await page.getByRole('button', { name: 'Play', exact: true }).click();
     await expect.poll(async () => first.equals(await picture())).toBe(false);
-  } finally {
-    await browser.close();
-    remove();
-  }
+  });
 });
 
 test('a page that begins with a view from above can be turned all the same', async () => {
   const from_above = { projection: 1, orthographicView: 'top', pitch: -90, target: [0, 0, 0] };
-  const { file, remove } = write_page(make_scene(30_000), from_above);
-  const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: browser_arguments });
-  try {
-    const page = await browser.newPage({ viewport: { width: 600, height: 400 } });
-    page.setDefaultTimeout(60_000);
-    await page.goto(`file://${file}`);
-    await page.locator('#loading').waitFor({ state: 'detached' });
+  await with_page(make_scene(30_000), from_above, small, async (page) => {
     const sees_sky = async () => Math.max(...(await colours(page, [[0.5, 0.03]]))[0]!) < 60;
     await expect.poll(sees_sky).toBe(false);
     await page.mouse.move(300, 200);
@@ -85,10 +86,7 @@ test('a page that begins with a view from above can be turned all the same', asy
     await page.mouse.move(300, 60, { steps: 5 });
     await page.mouse.up();
     await expect.poll(sees_sky).toBe(true);
-  } finally {
-    await browser.close();
-    remove();
-  }
+  });
 });
 
 // How much each coefficient of the harmonics counts where one looks so, as all programs have agreed.
@@ -103,20 +101,11 @@ test('a splat has the colour that it shows to this side', async () => {
   set(0, ...Array(51).fill(0), 9, 0, 0, 0, 1, 0, 0, 0);
   shares.forEach((share, k) => set(6 + 15 * (k < 3 ? 0 : k < 8 ? 1 : 2) + k, 0.06 / share));
 
-  const { file, remove } = write_page(model, { target: [0, 0, 0], yaw, pitch });
-  const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: browser_arguments });
-  try {
-    const page = await browser.newPage({ viewport: { width: 600, height: 400 } });
-    page.setDefaultTimeout(60_000);
-    await page.goto(`file://${file}`);
-    await page.locator('#loading').waitFor({ state: 'detached' });
+  await with_page(model, { target: [0, 0, 0], yaw, pitch }, small, async (page) => {
     const difference = async () => {
       const seen = (await colours(page, [[0.5, 0.5]]))[0]!;
       return Math.max(...[0.68, 0.8, 0.92].map((part, i) => Math.abs(part * 255 - seen[i]!)));
     };
     await expect.poll(difference).toBeLessThan(8);
-  } finally {
-    await browser.close();
-    remove();
-  }
+  });
 });

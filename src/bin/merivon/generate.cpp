@@ -151,10 +151,10 @@ bool few_pictures_joined(const pipeline::PipelineResult& result) {
 }
 
 // The warning says then how to capture.
-bool was_only_turned(const pipeline::PipelineResult& result) {
+bool was_taken_from_one_place(const pipeline::PipelineResult& result) {
   const auto paths =
       project::build_project_paths(*Uuid::parse(result.project_id), result.project_path);
-  return pipeline::turned_camera_warning(pipeline::database_path(paths)).has_value();
+  return pipeline::one_place_warning(pipeline::database_path(paths)).has_value();
 }
 
 // What a project keeps of a run that has ended at this stage.
@@ -185,7 +185,7 @@ Result<Output> outcome(const TaskRecord& task, const Console& console) {
                                    shown(result.final_ply), shown_duration(result.duration_ms),
                                    result.registered_images, result.input_images);
   if (result.warning) remark += '\n' + *result.warning;
-  if (few_pictures_joined(result) && !was_only_turned(result))
+  if (few_pictures_joined(result) && !was_taken_from_one_place(result))
     remark.append("\n").append(kHowToCapture);
   return Output{TRY(json::pretty_text(document)), remark};
 }

@@ -50,6 +50,7 @@ JSON_RECORD(CapturesQuestion, required("inputs", &CapturesQuestion::inputs),
             optional("gpuSelection", &CapturesQuestion::gpu_selection),
             defaulted("isAdded", &CapturesQuestion::is_added));
 JSON_RECORD(CapturesInspection, required("materials", &CapturesInspection::captures),
+            nullable("colmap", &CapturesInspection::colmap),
             required("errors", &CapturesInspection::errors),
             required("questions", &CapturesInspection::questions),
             required("titles", &CapturesInspection::titles));

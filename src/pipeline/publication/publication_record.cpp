@@ -33,7 +33,7 @@ std::optional<std::string> warning_of(const project::ProjectPaths& paths,
         mirrored_photos_warning(inputs, paths.frames_dir, authoritative_model(paths)),
         low_registration_warning(joined),
         failed_bridge_warning(inputs, state.bridge_backfill, joined),
-        turned_camera_warning(database_path(paths))})
+        one_place_warning(database_path(paths))})
     if (line) lines.push_back(*line);
   const auto most_splats = [](const auto& settings) {
     return settings ? settings->preset.max_splats.value_or(UINT32_MAX) : UINT32_MAX;

@@ -25,7 +25,7 @@ Result<> check_identity(const CaptureInput& capture) {
 }
 
 // From here on other dates don't matter.
-Result<> list_files(Run& run, const CaptureInput& capture) {
+Result<> begin_record(Run& run, const CaptureInput& capture) {
   if (find_record(run.inputs().captures, capture.id)) return {};
   CaptureRecord listed = TRY(list_capture(capture));
   TRY(check_identity(capture));
@@ -34,7 +34,7 @@ Result<> list_files(Run& run, const CaptureInput& capture) {
 }
 
 // Whoever stops a run that reads many GB goes on there.
-Result<> read_files(Run& run, const CaptureInput& capture) {
+Result<> complete_record(Run& run, const CaptureInput& capture) {
   CaptureRecord& record = *std::ranges::find(run.inputs().captures, capture.id, &CaptureRecord::id);
   const CaptureRecord before = record;
   const auto confirmed = confirm_capture(capture, record, run.digests, run.context);
@@ -79,10 +79,10 @@ Result<> record_captures(Run& run) {
         changed.push_back(source_display_name(run.inputs(), capture.id));
       continue;
     }
-    TRY(list_files(run, capture));
+    TRY(begin_record(run, capture));
     to_read.push_back(&capture);
   }
-  for (const CaptureInput* capture : to_read) TRY(read_files(run, *capture));
+  for (const CaptureInput* capture : to_read) TRY(complete_record(run, *capture));
   if (!changed.empty())
     run.context.report({.message = "素材在读取之后发生了变化，模型仍使用当时的画面：" +
                                    media::first_names(changed),

@@ -86,7 +86,7 @@ Result<> report_registration(const Run& run) {
        {partial_capture_warning(run.inputs()), low_registration_warning(joined),
         failed_bridge_warning(run.inputs(), run.state.bridge_backfill, joined),
         mirrored_photos_warning(run.inputs(), run.paths.frames_dir, run.authoritative_model()),
-        turned_camera_warning(run.database())})
+        one_place_warning(run.database())})
     if (warning)
       run.context.report({.stage = PipelineStage::kValidatingReconstruction,
                           .message = *warning,

@@ -12,7 +12,7 @@
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/inputs/input_paths.h"
 #include "presets/current_config.h"
-#include "reconstruction/mapping/turned_camera.h"
+#include "reconstruction/mapping/one_place.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -206,8 +206,8 @@ std::optional<std::string> failed_bridge_warning(const InputCheckpoint& checkpoi
   }
 }
 
-std::optional<std::string> turned_camera_warning(const Path& database) {
-  if (!reconstruction::camera_stayed_in_place(database).value_or(false)) return std::nullopt;
+std::optional<std::string> one_place_warning(const Path& database) {
+  if (!reconstruction::taken_from_one_place(database).value_or(false)) return std::nullopt;
   return "这些图片似乎都是在同一个位置拍摄的，模型可能不正确。请绕着场景慢慢走，不要站在原地转动。";
 }
 

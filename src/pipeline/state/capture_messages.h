@@ -45,6 +45,6 @@ std::optional<std::string> failed_bridge_warning(const InputCheckpoint& checkpoi
 
 // The pictures whose matches this database has were taken by turning on the spot. Nothing where
 // that can't be told.
-std::optional<std::string> turned_camera_warning(const Path& database);
+std::optional<std::string> one_place_warning(const Path& database);
 
 }  // namespace torvane::pipeline

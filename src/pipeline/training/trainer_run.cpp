@@ -1,6 +1,5 @@
 #include "pipeline/training/trainer_run.h"
 
-#include "base/failure_name.h"
 #include "engines/brush/output.h"
 #include "engines/brush/run.h"
 #include "engines/pipeline_error.h"

@@ -13,7 +13,7 @@
 #include "reconstruction/mapping/mapper_output.h"
 #include "reconstruction/mapping/model_selection.h"
 #include "reconstruction/mapping/name_list.h"
-#include "reconstruction/mapping/turned_camera.h"
+#include "reconstruction/mapping/one_place.h"
 
 namespace torvane::reconstruction {
 namespace {
@@ -60,7 +60,7 @@ class OtherFirstImages {
   // little of it.
   bool is_lens_unknown() const {
     return has_bad_cameras_ && images_.match_well &&
-           !camera_stayed_in_place(command_.database).value_or(false);
+           !taken_from_one_place(command_.database).value_or(false);
   }
   bool is_complete() const { return best_ && best_->registered_images >= images_.input_images; }
 

@@ -1,4 +1,4 @@
-#include "reconstruction/mapping/turned_camera.h"
+#include "reconstruction/mapping/one_place.h"
 
 #include <algorithm>
 #include <cmath>
@@ -164,7 +164,7 @@ Result<std::vector<Pair>> read_pairs(const ColmapDatabase& database) {
 
 }  // namespace
 
-Result<bool> camera_stayed_in_place(const Path& database) {
+Result<bool> taken_from_one_place(const Path& database) {
   std::vector<Pair> pairs = TRY(read_pairs(TRY(ColmapDatabase::open_immutable(database))));
   const size_t all = pairs.size();
   // Whatever has moved before it.

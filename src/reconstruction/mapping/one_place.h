@@ -10,6 +10,6 @@ namespace torvane::reconstruction {
 // One lens that was only turned explains the matches of nearly all pictures, or everything is in
 // the same place in most of them, as from a tripod. False also where that can't be told: pictures
 // of several lenses, of panorama cameras, or with too little in common.
-Result<bool> camera_stayed_in_place(const Path& database);
+Result<bool> taken_from_one_place(const Path& database);
 
 }  // namespace torvane::reconstruction

@@ -1,4 +1,4 @@
-#include "reconstruction/mapping/turned_camera.h"
+#include "reconstruction/mapping/one_place.h"
 
 #include <numbers>
 #include <random>
@@ -9,7 +9,7 @@
 namespace torvane::reconstruction {
 namespace {
 
-class TurnedCamera : public ColmapTest {
+class OnePlace : public ColmapTest {
  protected:
   // Ten pictures of things in a room, or on the ground below.
   struct Capture {
@@ -68,7 +68,7 @@ class TurnedCamera : public ColmapTest {
   const Path path = folder / "database.db";
 };
 
-TEST_F(TurnedCamera, IsToldFromOneThatMoved) {
+TEST_F(OnePlace, IsToldFromOneThatMoved) {
   const struct {
     const char* what;
     Capture capture;
@@ -83,15 +83,15 @@ TEST_F(TurnedCamera, IsToldFromOneThatMoved) {
   };
   for (const auto& [what, capture, turned] : cases) {
     take(capture);
-    EXPECT_EQ(camera_stayed_in_place(path), turned) << what;
+    EXPECT_EQ(taken_from_one_place(path), turned) << what;
   }
 }
 
-TEST_F(TurnedCamera, BelievesNoDatabaseBlindly) {
+TEST_F(OnePlace, BelievesNoDatabaseBlindly) {
   const auto after = [&](const char* sql) {
     take({.degrees = 8});
     change_database(path, sql);
-    const auto turned = camera_stayed_in_place(path);
+    const auto turned = taken_from_one_place(path);
     return turned ? (*turned ? "turned" : "moved") : turned.error().detail();
   };
   const std::string kUnavailable = "Generation artifact is missing, changed, or inconsistent";
