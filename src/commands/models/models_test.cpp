@@ -4,6 +4,7 @@
 #include "commands/models/preview.h"
 #include "commands/models/test_project.h"
 #include "pipeline/publication/test_source.h"
+#include "reconstruction/colmap/test_model.h"
 #include "reconstruction/splats/deletion_bitmap.h"
 
 namespace torvane::commands {
@@ -50,6 +51,27 @@ TEST_F(Models, PreviewIsASecondNameThatGoesAgain) {
   EXPECT_FALSE(platform::path_exists(vase.folder / "work/preview"));
   EXPECT_TRUE(platform::is_file(garden.model) && platform::is_file(vase.model));
   EXPECT_EQ(refused(prepare_gaussian_preview(program.services, {"abc"})), "项目 ID 无效");
+}
+
+TEST_F(Models, CamerasOfTheCaptureComeWithIt) {
+  EXPECT_FALSE(open(garden).photographed);
+  const auto scene = reconstruction::small_scene();
+  const Path dataset = garden.folder / "work/brush/dataset";
+  ASSERT_TRUE(reconstruction::write_colmap_model_binary(scene, dataset / "sparse/0"));
+  ASSERT_TRUE(platform::create_folders(dataset / "images"));
+  for (const auto& image : scene.images)
+    ASSERT_TRUE(platform::write_new_file(dataset / "images" / image.name, ""));
+  const auto photographed = open(garden).photographed;
+  ASSERT_TRUE(photographed);
+  EXPECT_EQ(photographed->cameras.size(), 2);
+
+  ASSERT_TRUE(project::update_project_metadata(
+      garden.folder, garden.id, [&](project::ProjectMetadata& metadata) -> Result<> {
+        metadata.imported.emplace().source_model_path = garden.model;
+        metadata.imported->source_fingerprint.file_size = nine_splats().size();
+        return {};
+      }));
+  EXPECT_FALSE(open(garden).photographed);
 }
 
 TEST_F(Models, NeitherTheProgramsEndNorACrashLeavesFilesBehind) {

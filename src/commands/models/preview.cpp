@@ -128,6 +128,7 @@ JSON_RECORD(GaussianPreview, required("projectId", &GaussianPreview::project_id)
             nullable("readToken", &GaussianPreview::read_token),
             nullable("referenceView", &GaussianPreview::reference_view),
             nullable("referenceViewUnavailable", &GaussianPreview::reference_view_unavailable),
+            nullable("photographed", &GaussianPreview::photographed),
             required("standsUpright", &GaussianPreview::stands_upright));
 JSON_RECORD(PreviewChunk, optional("previewToken", &PreviewChunk::preview_token),
             optional("offset", &PreviewChunk::offset), optional("length", &PreviewChunk::length));
@@ -188,6 +189,8 @@ Result<GaussianPreview> prepare_gaussian_preview(Services& services, const OnePr
   else
     preview.reference_view_unavailable = view.error();
   preview.stands_upright = !imported && has_true_scale(id, source.folder);
+  if (!imported) preview.photographed = reconstruction::find_photographed(source.folder);
+  if (preview.photographed && preview.stands_upright) preview.photographed->up = {0, -1, 0};
 
   std::lock_guard lock(services.models.sessions);
   services.models.preview = std::exchange(staging.session, {});

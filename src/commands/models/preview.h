@@ -4,7 +4,7 @@
 #include "commands/bytes.h"
 #include "commands/one_project.h"
 #include "commands/services.h"
-#include "reconstruction/colmap/reference_view.h"
+#include "reconstruction/colmap/photographed.h"
 #include "reconstruction/splats/transform.h"
 
 namespace torvane::commands {
@@ -22,6 +22,8 @@ struct GaussianPreview {
   std::optional<Uuid> read_token;            // for read_gaussian_preview_chunk()
   std::optional<reconstruction::ReferenceView> reference_view;
   std::optional<std::string> reference_view_unavailable;
+  // Nothing for imported models, and where no cameras are known.
+  std::optional<reconstruction::Photographed> photographed;
   bool stands_upright = false;  // already in the file: the photos' GPS has placed it
   static const json::Type& json();
 };

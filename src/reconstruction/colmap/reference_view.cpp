@@ -47,8 +47,8 @@ std::optional<double> angle_of_view(double focal, double pixels, const Lens& len
   return 2 * std::atan(r);
 }
 
-// From the top of the picture that a viewer shows to its bottom, in the stored one. The orientation
-// is EXIF's.
+}  // namespace
+
 std::array<double, 2> way_down(uint8_t orientation) {
   switch (orientation) {
     case 3:
@@ -65,7 +65,6 @@ std::array<double, 2> way_down(uint8_t orientation) {
   }
 }
 
-// COLMAP knows pictures as they are stored. The view is that of the picture as it is shown.
 std::optional<ReferenceView> view_from(const ColmapImage& image, const ColmapCameraRecord& camera,
                                        uint8_t orientation) {
   const CameraModelLayout& layout = camera.layout();
@@ -106,6 +105,8 @@ std::optional<ReferenceView> view_from(const ColmapImage& image, const ColmapCam
     return std::nullopt;
   return view;
 }
+
+namespace {
 
 // `wanted` is the name of the photo; empty for the first that has a view.
 Result<ReferenceView> read_reference_camera(const Path& dataset, std::string_view wanted) {

@@ -3,10 +3,12 @@
 #pragma once
 
 #include <expected>
+#include <optional>
 #include <string>
 
 #include "base/paths.h"
 #include "json/type.h"
+#include "reconstruction/colmap/sparse_model.h"
 #include "reconstruction/rotation.h"
 
 namespace torvane::reconstruction {
@@ -24,6 +26,15 @@ struct ReferenceView {
   bool operator==(const ReferenceView&) const = default;
   static const json::Type& json();
 };
+
+// From the top of the picture that a viewer shows to its bottom, in the stored one. The orientation
+// is EXIF's.
+std::array<double, 2> way_down(uint8_t orientation);
+
+// COLMAP knows pictures as they are stored. The view is that of the picture as it is shown. Nothing
+// for lenses that no ordinary view is like.
+std::optional<ReferenceView> view_from(const ColmapImage& image, const ColmapCameraRecord& camera,
+                                       uint8_t orientation);
 
 // The photo is the one that the project names as its reference, else the first by name. Never an
 // error: without a view there is a reason, "imported" for projects made from a finished model and

@@ -1,5 +1,6 @@
 // A model to look at and to change. The project's document lives as long as the page.
 import type { CleanupStrength, GaussianEditing, GaussianPreview, GaussianTransform, ReferenceView } from '../records';
+import type { Triple } from '../../model/place';
 import { id, world } from './world';
 import { lay_askew, make_scene } from './scene';
 
@@ -40,12 +41,24 @@ export function staged_file(path: string) {
   return path.endsWith(`/${opened}.mask.bin`) ? mask : null;
 }
 
+// They stood before the scene, as far as 60 degrees to either side, and looked at its middle.
+function photographers(turned: (at: Triple) => Triple) {
+  return Array.from({ length: 25 }, (_, i) => {
+    const angle = ((5 * i - 60) * Math.PI) / 180;
+    const [right, ahead] = [Math.sin(angle), Math.cos(angle)];
+    return { position: turned([6.5 * right, -1.9, -6.5 * ahead]), forward: turned([-0.985 * right, 0.17, 0.985 * ahead]) };
+  });
+}
+
 export const model_answers = {
   prepare_gaussian_preview({ projectId }: { projectId: string }): GaussianPreview {
     refuse('prepare_gaussian_preview');
     ++opened;
     file ??= make_scene(splat_count, 1, model.is_askew ? lay_askew : undefined);
-    const turned = (at: [number, number, number]) => (model.is_askew ? lay_askew(at) : at);
+    const turned = (at: Triple) => (model.is_askew ? lay_askew(at) : at);
+    const view = {
+      position: turned([-0.6, -1.9, -6.5]), forward: turned([0.08, 0.17, 0.98]), up: turned([0.02, -0.985, 0.17]), fov: 46,
+    } as ReferenceView;
     return {
       projectId,
       modelPath: '/home/ann/Documents/Torvane/model/final.ply',
@@ -57,10 +70,9 @@ export const model_answers = {
       editing: model.editing,
       editMaskAssetPath: mask && `/home/ann/Documents/Torvane/model/work/preview/${opened}.mask.bin`,
       readToken: id(opened),
-      referenceView: {
-        position: turned([-0.6, -1.9, -6.5]), forward: turned([0.08, 0.17, 0.98]), up: turned([0.02, -0.985, 0.17]), fov: 46,
-      } as ReferenceView,
+      referenceView: view,
       referenceViewUnavailable: null,
+      photographed: { up: turned([0, -1, 0]), first: view, cameras: photographers(turned) },
       standsUpright: !model.is_askew,
     };
   },
