@@ -66,6 +66,39 @@ test('a model opens upright where its capture was taken, the nearest things in f
     await expect.poll(() => shows_scene(page)).toBe(true);
   }));
 
+test('a careless drag is easily taken back, and nobody finds it again', () =>
+  with_model(async (page) => {
+    await expect.poll(() => shows_scene(page)).toBe(true);
+    const get_lost = async () => {
+      await drag(page, [[0.3, 0.8], [0.6, 0.1]]);
+      await expect.poll(() => shows_scene(page)).toBe(false);
+    };
+    const ways_back = [
+      () => page.getByRole('button', { name: 'First view' }).click(),
+      () => page.keyboard.press('h'),
+      async () => {
+        await page.getByRole('button', { name: 'View: Perspective' }).click();
+        await page.getByRole('menuitemradio', { name: 'Perspective' }).click();
+      },
+      async () => {
+        await page.getByRole('button', { name: 'Settings' }).click();
+        await page.getByRole('option', { name: 'Garden pavilion' }).click();
+        await page.getByRole('toolbar', { name: 'Tools' }).waitFor();
+      },
+    ];
+    for (const go_back of ways_back) {
+      await get_lost();
+      await go_back();
+      await expect.poll(() => shows_scene(page)).toBe(true);
+    }
+    await page.getByRole('button', { name: 'View: Perspective' }).click();
+    await page.getByRole('menuitemradio', { name: 'Top' }).click();
+    await page.getByRole('button', { name: 'View: Top' }).waitFor();
+    await page.keyboard.press('h');
+    await page.getByRole('button', { name: 'View: Perspective' }).waitFor();
+    await expect.poll(() => shows_scene(page)).toBe(true);
+  }));
+
 // Takes a handle as soon as it stands still.
 async function pull(page: Page, handle: string, right: number, down: number) {
   await page.locator(handle).hover();
@@ -444,7 +477,7 @@ test('nothing is kept of a model that is deleted while it is open, until it come
           const database = await asked(indexedDB.open(name, 1));
           return asked(database.transaction('of-models').objectStore('of-models').getAllKeys());
         };
-        return [...(await keys_in('pictures')), ...(await keys_in('views'))];
+        return keys_in('pictures');
       });
     await expect.poll(kept).toContain(id);
     await page.getByRole('option', { name: 'Garden pavilion' }).press('Delete');

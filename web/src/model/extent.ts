@@ -36,14 +36,13 @@ export function find_extent(centres: Float32Array, kept: Bits, to_world: Mat4, l
   return { low, high, middle, size: Math.max(edges.x, edges.y, edges.z, 1e-3) };
 }
 
-// A photo is rarely taken quite level, but most places have a floor: many splats at one height. Looks
-// for the direction in which that is so, not too far from the photo's own up.
-export function find_up(centres: Float32Array, kept: Bits, to_world: Mat4, photo_up: Vec3): Vec3 {
+// How many of the model's splats lie in layers square to `up`: most where there is a floor, or a wall.
+function find_flatness(centres: Float32Array, kept: Bits, to_world: Mat4): (up: Vec3) => number {
   const places = sample(centres, kept, to_world);
   const { middle, size } = find_extent(centres, kept, to_world, 0.05);
   const near = places.filter((place) => place.distance(middle) < size).map((place) => place.sub(middle));
   const layers = new Float64Array(200);
-  const flatness = (up: Vec3) => {
+  return (up) => {
     layers.fill(0);
     for (const place of near) {
       const layer = (place.dot(up) / size + 1) * 0.5 * (layers.length - 1);
@@ -51,28 +50,55 @@ export function find_up(centres: Float32Array, kept: Bits, to_world: Mat4, photo
     }
     return layers.reduce((sum, count) => sum + count * count, 0);
   };
+}
 
+// Directions all around this one, so many degrees away from it.
+function around(centre: Vec3, tilt: number): Vec3[] {
+  const side = new Vec3().cross(centre, Math.abs(centre.x) < 0.7 ? Vec3.RIGHT : Vec3.BACK).normalize();
+  const other = new Vec3().cross(centre, side);
+  const reach = Math.tan((tilt * Math.PI) / 180);
+  return Array.from({ length: 12 }, (_, i) => {
+    const turn = (i * Math.PI) / 6;
+    const aside = side.clone().mulScalar(reach * Math.cos(turn)).add(other.clone().mulScalar(reach * Math.sin(turn)));
+    return aside.add(centre).normalize();
+  });
+}
+
+const middle_of = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1]!;
+const cosine = (degrees: number) => Math.cos((degrees * Math.PI) / 180);
+
+// Somebody says which way is up, and a floor may know it better by so many degrees. One that slopes more is
+// no floor, and without any all directions about there are as good.
+export function level(centres: Float32Array, kept: Bits, to_world: Mat4, up: Vec3, most: number): Vec3 {
+  const flatness = find_flatness(centres, kept, to_world);
+  const start = up.clone().normalize();
+  let [best, flattest] = [start, flatness(start)];
+  for (let step = most / 2; step > 0.1; step /= 2) {
+    for (const near of [...around(best, step), ...around(best, 2 * step)]) {
+      if (near.dot(start) < cosine(most)) continue;
+      const found = flatness(near);
+      if (found > flattest) [best, flattest] = [near, found];
+    }
+  }
+  const beyond = around(start, 2 * most).map(flatness);
+  return flattest > Math.max(1.5 * middle_of(beyond), ...beyond) ? best : start;
+}
+
+// The up of earlier versions, which took the flattest layer within 45 degrees for the floor.
+export function find_earlier_up(centres: Float32Array, kept: Bits, to_world: Mat4, photo_up: Vec3): Vec3 {
+  const flatness = find_flatness(centres, kept, to_world);
   let best = photo_up.clone().normalize();
   const start = best.clone();
   let most = flatness(best);
   const seen = [most];
   for (let step = 40; step > 0.2; step /= 2) {
-    const centre = best.clone();
-    const side = new Vec3().cross(centre, Math.abs(centre.x) < 0.7 ? Vec3.RIGHT : Vec3.BACK).normalize();
-    const other = new Vec3().cross(centre, side);
-    for (const tilt of [step / 3, (2 * step) / 3, step]) {
-      for (let turn = 0; turn < 360; turn += 30) {
-        const [t, a] = [Math.tan((tilt * Math.PI) / 180), (turn * Math.PI) / 180];
-        const up = centre.clone().add(side.clone().mulScalar(t * Math.cos(a))).add(other.clone().mulScalar(t * Math.sin(a)));
-        up.normalize();
-        if (up.dot(start) < Math.cos((45 * Math.PI) / 180)) continue;
-        const found = flatness(up);
-        if (step === 40) seen.push(found);
-        if (found > most) [best, most] = [up, found];
-      }
+    const centre = best;
+    for (const up of [step / 3, (2 * step) / 3, step].flatMap((tilt) => around(centre, tilt))) {
+      if (up.dot(start) < cosine(45)) continue;
+      const found = flatness(up);
+      if (step === 40) seen.push(found);
+      if (found > most) [best, most] = [up, found];
     }
   }
-  // Without a floor all directions are about as good.
-  const usual = seen.sort((a, b) => a - b)[seen.length >> 1]!;
-  return most > 1.5 * usual ? best : start;
+  return most > 1.5 * middle_of(seen) ? best : start;
 }

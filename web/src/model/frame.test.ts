@@ -63,6 +63,16 @@ describe.each<[string, Triple]>([['tall', [1, 9, 1]], ['flat', [9, 0.4, 9]], ['w
   });
 });
 
+test('who is under the floor sees all of a place from above', () => {
+  const stage = stage_with([9, 3, 9], 1280, 740);
+  const { camera } = stage;
+  camera.look(new Vec3(0, -6, 3), Vec3.ZERO);
+  camera.update(0);
+  show_all(stage, all_bits(5000));
+  for (let i = 0; i < 200; ++i) camera.update(0.05);
+  expect(camera.position.y).toBeGreaterThan(camera.target.y);
+});
+
 test('somebody who stands within a place stays there and sees more above and below', () => {
   const stage = stage_with([9, 3, 9], 1280, 740);
   const { camera } = stage;

@@ -21,8 +21,6 @@ export class Stage {
   readonly camera = new Camera();
   // After each frame: for what lies over the model.
   readonly on_frame = new Set<() => void>();
-  // When nothing moves any more: the canvas holds the whole picture until this returns.
-  on_rest = () => {};
   // The graphics card was away and has forgotten the model: it has to be loaded again.
   on_lost = () => {};
   background = new Color().fromString('#191b1d');
@@ -180,9 +178,8 @@ export class Stage {
     if (in_order || !rests) this.show(eye, width, height);
     for (const then of this.on_frame) then();
     if (moves || coarse) return this.draw();
-    if (!in_order) return;
     // Without a graphics driver that it trusts, WebKit shows a picture only when the next one is drawn.
-    if (this.repeated) return this.on_rest();
+    if (!in_order || this.repeated) return;
     this.draw();
     this.repeated = true;
   }

@@ -15,18 +15,18 @@ import { unplaced, type Placement } from '../model/place';
 import { pieces_of } from '../model/read';
 import { inverted } from '../model/select';
 import { Stage, most_with_angles } from '../model/stage';
-import { lies_by_mistake, show_all, start_view, upright } from '../model/start';
+import { lies_by_mistake, show_all, show_first, upright, type PhotoView } from '../model/start';
 import { steer } from '../model/steer';
 import { SavedEdits } from './edits.svelte';
 import { exports } from './exports.svelte';
 import { read_library } from './library.svelte';
-import { expect_model, keep_picture, keep_view, last_view_of, picture_of, was_placed } from './pictures.svelte';
+import { expect_model, keep_picture, was_placed } from './pictures.svelte';
 
 export const all_tools = ['look', 'tidy', 'select', 'crop', 'place'] as const;
 export type Tool = (typeof all_tools)[number];
 
 const chunk = 1_024_000; // the program gives no more at once
-const picture_size = { width: 400, height: 267 };
+const picture_size = { width: 800, height: 533 };
 
 // One model is open at a time, and the program has to be told of the last one's end first.
 let last_closed: Promise<void> = Promise.resolve();
@@ -56,8 +56,8 @@ export class OpenModel {
   private closed = false;
   private work = Promise.resolve(); // of opening and reading it
   private before: View | null = null; // the user's own, while a tool needs more to be seen
-  private readonly picture = Object.assign(document.createElement('canvas'), picture_size);
-  private has_picture = false;
+  private first_photo: PhotoView | null = null;
+  private pictured: Bits | null = null; // what the list's picture shows of it
   private stop_steering = () => {};
 
   constructor(readonly project: string) {}
@@ -127,7 +127,7 @@ export class OpenModel {
 
   private async show(preview: GaussianPreview, mine: EditState | null) {
     const { stage, project } = this;
-    const { editing, transform, editMaskAssetPath: mask, referenceView: photo, standsUpright } = preview;
+    const { editing, transform, editMaskAssetPath: mask, referenceView: photo, photographed, standsUpright } = preview;
     const saved: Partial<EditState> = {
       ...(mask && { deleted: await read_mask(mask, preview.splatCount) }),
       ...(transform && { placement: transform }),
@@ -136,25 +136,27 @@ export class OpenModel {
     };
     this.edits = new Edits(stage.centres, saved);
     this.saved = new SavedEdits(project, this.edits, preview);
-    this.first_placement = photo && !standsUpright ? upright(stage.centres, photo) : unplaced;
+    this.first_photo = photographed?.first ?? null;
+    this.first_placement = photographed && !standsUpright ? upright(stage.centres, photographed.up) : unplaced;
     // A capture made here is placed when it is first opened, and from then on by the user alone.
     const { placement } = this.edits.now;
     const is_first =
-      photo &&
+      photographed &&
       ((is_unplaced(placement) && !(await was_placed(project))) ||
-        lies_by_mistake(placement, this.first_placement, stage.centres, photo));
+        (photo && lies_by_mistake(placement, this.first_placement, stage.centres, photo)));
     // A box that was cut out before then becomes deletions; undoing that brings it back.
     if (is_first) this.edits.place(this.first_placement, this.edits.now.crop === null);
     if (mine) this.edits.offer(mine);
     else await this.saved.recover();
     this.edits.on_change = (before) => this.show_edits(before);
     this.show_edits(null);
-    const last = is_first ? null : await last_view_of(project);
-    if (!this.closed) await start_view(stage, this.edits.kept, photo, last);
+    if (is_first || !this.pictured) {
+      this.show_first(false);
+      if (!this.closed) await this.take_picture();
+    }
     if (!this.is_needed) return;
     this.is_open = true;
     void is_model_as_published({ projectId: project }).then((is_same) => (this.has_changed = !is_same), () => null);
-    stage.on_rest = () => this.take_picture();
   }
 
   private show_edits(before: EditState | null) {
@@ -179,6 +181,10 @@ export class OpenModel {
   // From where the user looks at the model.
   get view() {
     return this.before ?? this.stage.camera.view();
+  }
+  show_first(smooth = true) {
+    this.before = null;
+    show_first(this.stage, this.edits.kept, this.first_photo, smooth);
   }
   show_all() {
     show_all(this.stage, this.edits.kept);
@@ -208,24 +214,14 @@ export class OpenModel {
     edits.change({ selected: inverted(edits.now.selected, edits.kept) });
   }
 
-  // As much of the canvas as fits into the list's shape.
-  private take_picture() {
-    // A canvas that has left the window has no size any more. What is selected is soon forgotten.
-    if (this.closed || this.before || this.selected_count) return;
-    const { canvas } = this.stage;
-    const { width, height } = this.picture;
-    const scale = Math.max(width / canvas.width, height / canvas.height);
-    const [wide, high] = [canvas.width * scale, canvas.height * scale];
-    this.picture.getContext('2d')!.drawImage(canvas, (width - wide) / 2, (height - high) / 2, wide, high);
-    this.has_picture = true;
-    if (!picture_of(this.project)) void this.keep_view();
-  }
-
-  // The picture for the list, and the view for the next time.
-  private async keep_view() {
-    await keep_view(this.project, this.view);
-    if (!this.has_picture) return; // the user left before it was drawn: the list keeps the last one
-    const picture = await new Promise<Blob | null>((made) => this.picture.toBlob(made, 'image/jpeg', 0.85));
+  // For the list: the first view, wherever the user has gone since. What is selected is soon forgotten.
+  private async take_picture() {
+    const { stage, edits } = this;
+    this.pictured = edits.kept;
+    stage.selected = no_bits(stage.model!.count);
+    const { width, height } = picture_size;
+    const canvas = await stage.capture(width, height);
+    const picture = await new Promise<Blob | null>((made) => canvas.toBlob(made, 'image/jpeg', 0.85));
     if (picture) await keep_picture(this.project, picture);
   }
 
@@ -237,8 +233,14 @@ export class OpenModel {
   private async leave(was_seen: boolean) {
     await exports.now?.over;
     await this.work; // an answer that is still on its way would end the preview of the next model
-    if (this.is_open) this.stage.camera.update(0); // from a video's way to where the user was
-    if (this.is_open) await Promise.all([was_seen && this.keep_view(), this.saved!.leave()]);
+    if (this.is_open) {
+      const saving = this.saved!.leave();
+      if (was_seen && this.pictured !== this.edits.kept) {
+        this.show_first(false);
+        await this.take_picture();
+      }
+      await saving;
+    }
     await release_gaussian_preview({ projectId: this.project }).catch(() => null);
     this.stage?.destroy();
   }

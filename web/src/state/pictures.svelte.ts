@@ -1,12 +1,10 @@
-// Models have no pictures of their own: the window keeps the last view of each, for the list and for
-// the moments in which a model loads.
+// Models have no pictures of their own: the window keeps the first view of each, for the list and for the
+// moments in which a model loads.
 import { SvelteMap } from 'svelte/reactivity';
-import type { View } from '../model/camera';
 import { Memory } from './memory';
 
 const urls = new SvelteMap<string, string>();
 const kept = new Memory<Blob>('pictures');
-const views = new Memory<View>('views');
 const placed = new Memory<true>('placed');
 // A model that was open when it was deleted closes only afterwards.
 const deleted = new Set<string>();
@@ -31,15 +29,6 @@ export async function keep_picture(project: string, picture: Blob) {
   await kept.put(project, picture);
 }
 
-// From where the user has last looked at the model.
-export function last_view_of(project: string) {
-  return views.get(project);
-}
-
-export async function keep_view(project: string, view: View) {
-  if (!deleted.has(project)) await views.put(project, view);
-}
-
 // Whether the model has got its first placement: asked once, when it is first opened.
 export async function was_placed(project: string) {
   const before = await placed.get(project);
@@ -55,5 +44,5 @@ export function expect_model(project: string) {
 export async function forget_model(project: string) {
   deleted.add(project);
   urls.delete(project);
-  await Promise.all([kept.forget(project), views.forget(project), placed.forget(project)]);
+  await Promise.all([kept.forget(project), placed.forget(project)]);
 }

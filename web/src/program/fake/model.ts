@@ -56,6 +56,7 @@ export const model_answers = {
     ++opened;
     file ??= make_scene(splat_count, 1, model.is_askew ? lay_askew : undefined);
     const turned = (at: Triple) => (model.is_askew ? lay_askew(at) : at);
+    const cameras = photographers(turned);
     const view = {
       position: turned([-0.6, -1.9, -6.5]), forward: turned([0.08, 0.17, 0.98]), up: turned([0.02, -0.985, 0.17]), fov: 46,
     } as ReferenceView;
@@ -70,9 +71,9 @@ export const model_answers = {
       editing: model.editing,
       editMaskAssetPath: mask && `/home/ann/Documents/Torvane/model/work/preview/${opened}.mask.bin`,
       readToken: id(opened),
-      referenceView: view,
+      referenceView: { ...view, ...cameras[0] },
       referenceViewUnavailable: null,
-      photographed: { up: turned([0, -1, 0]), first: view, cameras: photographers(turned) },
+      photographed: { up: turned([0, -1, 0]), first: view, cameras },
       standsUpright: !model.is_askew,
     };
   },

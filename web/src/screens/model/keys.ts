@@ -24,6 +24,7 @@ export function press(model: OpenModel, event: KeyboardEvent, offered: readonly 
   if (is_in('body > aside') || (key !== 'escape' && is_in('input:not([type=range])'))) return false;
   const tool = tools[key];
   if (key === 'f') model.show_all();
+  else if (key === 'h') model.show_first();
   else if (key === 'delete' && model.selected_count > 0) model.edits.delete_selected();
   else if (tool && tool !== model.tool && offered.includes(tool)) model.tool = tool;
   else return false;
