@@ -2,7 +2,6 @@
 
 #include <deque>
 
-#include "base/failure_name.h"
 #include "base/sha256.h"
 #include "json/json.h"
 #include "mcp/arguments.h"
@@ -107,11 +106,8 @@ ServiceResult<Inspection> inspect(const AgentContext& context,
     found.project = TRY(inspect_project(context, *request.base_project_id));
   process::RunContext run = context.caller().context();
   for (const auto& capture : found.captures) {
-    auto analysis =
-        pipeline::look_at_capture(context.engines, capture, found.quality, found.policy, run);
-    if (!analysis && is_named(analysis.error(), FailureName::kChangedCaptures))
-      return fail("INPUT_CHANGED", "Input changed; inspect it again.");
-    found.analyses.push_back(TRY(std::move(analysis)));
+    found.analyses.push_back(
+        TRY(pipeline::look_at_capture(context.engines, capture, found.quality, found.policy, run)));
   }
   found.identity = TRY(identity_of(found));
   return known.remember(std::move(found));

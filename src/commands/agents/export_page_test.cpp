@@ -6,6 +6,7 @@
 #include "commands/models/edits.h"
 #include "commands/models/preview.h"
 #include "commands/models/test_project.h"
+#include "commands/projects/delete_project.h"
 
 namespace torvane::commands {
 namespace {
@@ -106,6 +107,22 @@ TEST_F(ExportPage, NeverKeepsTheUserFromEditingOrExporting) {
                                      .adjustment = reconstruction::Adjustment()};
   ASSERT_TRUE(update_mcp_model_export(services, {question}));
   EXPECT_TRUE(begin_gaussian_model_export(services, own)) << "nobody may ever answer";
+  EXPECT_EQ(now(*job).phase, ExportPhase::kFailed);
+}
+
+TEST_F(ExportPage, WaitsForAnAnswerWhileOtherProjectsAreDeleted) {
+  const auto job = start(ExportFormat::kSpz, "1");
+  ASSERT_TRUE(job) << job.error().text();
+  const mcp::ExecutorUpdate question{.export_id = job->export_id,
+                                     .executor_id = page,
+                                     .phase = ExportPhase::kAwaitingConfirmation,
+                                     .confirmation_id = 1,
+                                     .adjustment = reconstruction::Adjustment()};
+  ASSERT_TRUE(update_mcp_model_export(services, {question}));
+  EXPECT_FALSE(delete_project(services, {platform::random_uuid().text()}));
+  EXPECT_TRUE(delete_project(services, {tower.id.text()}));
+  EXPECT_EQ(now(*job).phase, ExportPhase::kAwaitingConfirmation);
+  EXPECT_TRUE(delete_project(services, {garden.id.text()}));
   EXPECT_EQ(now(*job).phase, ExportPhase::kFailed);
 }
 

@@ -9,9 +9,9 @@ Result<> delete_project(Services& services, const OneProject& request) {
   const auto no_import =
       services.imports.check_none_runs("已有 Gaussian 导入正在进行，请等待完成后再删除项目");
   if (!no_import) return fail(no_import.error().message);
-  services.agent_exports.make_room();
   std::lock_guard operation(services.models.operation);
   const auto release = [&]() -> ServiceResult<> {
+    services.agent_exports.make_room(id);
     if (services.models.exports(id)) return fail("TASK_BUSY", "请先完成或取消导出再删除项目");
     TRY(close_preview(services, id));
     return {};

@@ -133,8 +133,8 @@ TEST_F(AgentExports, EndWhenTheAgentWantsItOrThePageFails) {
   const Value failed = status();
   EXPECT_EQ(phase(failed), "failed");
   EXPECT_EQ(code(failed), "EXPORT_FAILED");
-  EXPECT_EQ(text(failed, "/error/message"),
-            "The disk is full: [REDACTED]\nFree some space, then try again.");
+  EXPECT_EQ(text(failed, "/error/message"), "The disk is full.\nFree some space, then try again.");
+  EXPECT_FALSE(platform::read_file(records())->contains("/home/ann"));
   EXPECT_EQ(ended.back(), work.session_id);
 }
 

@@ -2,6 +2,7 @@
 
 #include <condition_variable>
 
+#include "activity/redaction.h"
 #include "json/record.h"
 #include "platform/random.h"
 
@@ -130,7 +131,7 @@ ServiceResult<ExportJob> ModelExports::answer(const Uuid& export_id, uint64_t co
   const auto saved = jobs_.save();
   lock.unlock();
   if (!saved) {
-    (void)fail_export(export_id, "EXPORT_STATE_FAILED", "无法保存对问题的回答");
+    (void)fail_export(export_id, "EXPORT_STATE_FAILED", "Could not persist SPZ confirmation");
     return std::unexpected(saved.error());
   }
   desktop_.send_control({.action = ExportAction::kConfirm,
@@ -151,7 +152,7 @@ ServiceResult<ExportJob> ModelExports::cancel(const Uuid& export_id) {
   const auto saved = jobs_.save();
   lock.unlock();
   if (!saved) {
-    (void)fail_export(export_id, "EXPORT_STATE_FAILED", "无法保存取消请求");
+    (void)fail_export(export_id, "EXPORT_STATE_FAILED", "Could not persist export cancellation");
     return std::unexpected(saved.error());
   }
   desktop_.end(session_id);
@@ -175,11 +176,12 @@ ServiceResult<ModelExports::Status> ModelExports::status() {
                 .active = job ? std::optional(*job) : std::nullopt};
 }
 
-void ModelExports::make_room() {
+void ModelExports::make_room(const std::optional<Uuid>& project) {
   const auto now = status();
-  if (now && now->active && now->active->phase == kAwaitingConfirmation)
+  if (now && now->active && now->active->phase == kAwaitingConfirmation &&
+      now->active->project_id == project.value_or(now->active->project_id))
     (void)fail_export(now->active->export_id, "EXPORT_INTERRUPTED",
-                      "用户在问题得到回答之前使用了窗口的导出功能");
+                      "The user has exported or deleted a model before the question was answered");
 }
 
 ServiceResult<> ModelExports::replace_page(Lock lock, const std::optional<Uuid>& executor_id) {
@@ -224,7 +226,7 @@ ServiceResult<> ModelExports::update(const ExecutorUpdate& update) {
   if (update.phase == kFailed) {
     lock.unlock();
     return fail_export(update.export_id, update.error_code.value_or("EXPORT_FAILED"),
-                       update.error.value_or("导出没有完成"));
+                       update.error.value_or("Export failed"));
   }
   if (TRY(take_update(*job, update))) return jobs_.save();
   return {};
@@ -252,7 +254,7 @@ ServiceResult<> ModelExports::fail_export(const Uuid& export_id, std::string_vie
   ExportJob* job = jobs_.find(export_id);
   if (!job || job->is_over()) return {};
   job->enter(kFailed);
-  job->error = Object{{"code", code}, {"message", message}};
+  job->error = Object{{"code", code}, {"message", activity::redact_log_text(message, {})}};
   const ExportJob failed = *job;
   auto saved = jobs_.save();
   lock.unlock();
@@ -270,7 +272,8 @@ void ModelExports::expect_page_to_begin(const Uuid& export_id) {
     if (over.stop_requested()) return;
     const auto job = find(export_id);
     if (job && job->phase == kStarting)
-      (void)fail_export(export_id, "EXPORT_EXECUTOR_UNAVAILABLE", "Torvane 的窗口没有开始导出");
+      (void)fail_export(export_id, "EXPORT_EXECUTOR_UNAVAILABLE",
+                        "Desktop executor did not acknowledge");
   });
 }
 

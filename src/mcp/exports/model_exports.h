@@ -86,8 +86,9 @@ class ModelExports {
   // isn't called for an export that is over.
   Result<> complete(const Uuid& session_id, const std::function<Result<json::Value>()>& publish);
 
-  // The user needs what an export holds. One whose question nobody has answered yet ends.
-  void make_room();
+  // The user needs what an export holds, or is about to delete this project. One whose question
+  // nobody has answered yet ends.
+  void make_room(const std::optional<Uuid>& project = {});
 
   // For the window: it begins to load a page, so the one before is gone ...
   void page_begins() { ++page_; }

@@ -10,7 +10,6 @@
 #include "json/record.h"
 #include "media/accepted_files.h"
 #include "media/capture_preview.h"
-#include "media/files_identity.h"
 #include "media/photos/image_sequence.h"
 #include "media/pictures/picture_advice.h"
 #include "media/video/video_frames.h"
@@ -177,7 +176,7 @@ Result<Content> find_content(const engines::EnginePaths& engines, const CaptureF
   Content content =
       video ? TRY(read_video(engines, video->path, run)) : TRY(read_pictures(engines, source, run));
   TRY(run.cancel.check());  // who cancels a preview gets none
-  if (compute_input_identity(source) != identity) return fail(media::material_changed_error());
+  if (compute_input_identity(source) != identity) return input_changed_error(source);
   content.analysis.projection_detection->source_identity = identity;
   memory().add(content);
   return content;

@@ -1,5 +1,6 @@
 #include "pipeline/inputs/capture_analysis.h"
 
+#include "base/service_error.h"
 #include "engines/scripted_engines.h"
 #include "media/pictures/picture_fixtures.h"
 #include "pipeline/inputs/input_identity.h"
@@ -86,8 +87,7 @@ TEST_F(CaptureAnalysisTest, KeepsWhatWasSaidOfAVideoThatCannotBeRead) {
 TEST_F(CaptureAnalysisTest, NoticesFilesThatChangeMeanwhile) {
   const Path clip = add("clip.mp4");
   ffprobe("echo more >> " + clip.native());
-  EXPECT_EQ(analyze_capture_files(engines, clip, run).error().detail(),
-            "素材文件已发生变化，请重新分析后再生成");
+  EXPECT_EQ(ServiceError(analyze_capture_files(engines, clip, run).error()).code, "INPUT_CHANGED");
   ffprobe();
   EXPECT_TRUE(analyze_capture_files(engines, clip, run));
   EXPECT_TRUE(analyze_capture_files(engines, folder / "missing", run).error().is_not_found());
