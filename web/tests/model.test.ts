@@ -133,11 +133,16 @@ test('splats are selected, deleted and brought back, and all of that is saved', 
     const mask = await page.evaluate(() => (globalThis as any).stand_in.model.editing);
     expect(mask).toMatchObject({ revision: 3, deletedCount: selected });
 
+    await page.keyboard.press('Control+z');
+    await page.keyboard.press('Escape'); // lets go of them, and only then of the tool
+    expect(await page.getByText(/\d selected/).count()).toBe(0);
+    await page.getByText('Drag: it reaches').waitFor();
+
     // With another tool the same movement turns the model.
     await page.keyboard.press('v');
     await drag(page, [[0.45, 0.3], [0.55, 0.35]]);
     await page.keyboard.press('s');
-    await page.getByText('Drag. Shift adds').waitFor();
+    await page.getByText('Drag: it reaches').waitFor();
   }));
 
 test('a side of the crop is dragged, and the rest is cut off', () =>
@@ -167,28 +172,41 @@ test('a side of the crop is dragged, and the rest is cut off', () =>
     expect(await side.getAttribute('aria-valuenow')).toBe(before);
   }));
 
-test('tidying tells that it takes the place of other deletions, and can be undone', () =>
+test('tidying keeps the crop and what the user has deleted, and brings back only what it has taken', () =>
   with_model(async (page) => {
-    const all = await splats(page);
+    const deleted_count = () => page.evaluate(() => (globalThis as any).stand_in.model.editing.deletedCount);
+    await page.keyboard.press('c');
+    await pull(page, '.side-plus-x', 120, 0);
     await page.keyboard.press('s');
     await drag(page, [[0.45, 0.3], [0.55, 0.35]]);
     await page.keyboard.press('Delete');
-    const left = await splats(page);
+    await saved(page);
+    const [left, by_hand] = [await splats(page), await deleted_count()];
     await page.keyboard.press('t');
-    await page.getByText('This replaces your crop and deletions.').waitFor();
-    expect(await page.getByRole('radio', { name: 'Off' }).getAttribute('aria-checked')).toBe('false');
     const place = async () => (await page.getByRole('radio', { name: 'Normal' }).boundingBox())!.x;
     const before = await place();
     await page.getByText('Normal').click();
     await page.getByText('floating splats removed').waitFor();
     expect(Math.abs((await place()) - before)).toBeLessThan(2); // it is still under the mouse
     await take_picture(page, 'model-tidy');
-    expect(await splats(page)).toBe(all - Math.ceil(all / 31));
-    await page.keyboard.press('Control+z');
-    expect(await splats(page)).toBe(left);
+    const tidied = await splats(page);
+    expect(tidied).toBeLessThan(left);
     await saved(page);
+    expect((await sent(page, 'begin_gaussian_edit_save')).editState.crop.kind).toBe('box');
+    expect(await deleted_count()).toBeGreaterThan(by_hand);
+
+    // Who looks at something else can still undo it.
+    await page.getByRole('button', { name: 'Settings' }).click();
+    await page.getByRole('option', { name: 'Garden pavilion' }).click();
+    await page.getByRole('toolbar', { name: 'Tools' }).waitFor();
+    expect(await splats(page)).toBe(tidied);
+    await page.keyboard.press('t');
     await page.getByText('Off', { exact: true }).click();
-    await expect.poll(() => splats(page)).toBe(all);
+    await expect.poll(() => splats(page)).toBe(left);
+    for (const _ of 'four') await page.keyboard.press('Control+z'); // off, tidied, deleted, selected
+    expect(await splats(page)).toBeGreaterThan(left);
+    await page.keyboard.press('Control+z');
+    expect(await splats(page)).toBe(60_000);
   }));
 
 test('how a model was tidied is still known after a deletion that was undone', () =>
@@ -394,6 +412,7 @@ test('what was kept of a half-open model takes no deletion away, and what else w
       const request = indexedDB.open('unsaved', 1);
       await new Promise((opened) => (request.onsuccess = opened));
       const store = request.result.transaction('of-models', 'readwrite').objectStore('of-models');
+      ++model.editing.revision; // by another program, or this one would still know what it has done
       const placement = { position: [1, 2, 3], rotation: [0, 0, 0], scale: 1 };
       const state = { deleted: new Uint8Array(), crop: null, placement, tidied: null, revision: model.editing.revision };
       const kept = store.put(state, world.projects[0].id);

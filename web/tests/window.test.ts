@@ -183,6 +183,9 @@ test('a generation has one entry, in whatever order its project and its task are
 test('language and appearance hold at once and stay', () =>
   with_window({}, async (page) => {
     const theme = () => page.evaluate(() => document.documentElement.dataset.theme);
+    await page.getByRole('option', { name: 'Garden pavilion' }).click();
+    await page.getByRole('toolbar', { name: 'Tools' }).waitFor();
+    expect(await theme()).toBe('light'); // only what lies behind a model is dark
     await page.getByRole('button', { name: 'Settings' }).click();
     await page.getByRole('radio', { name: 'Dark' }).click();
     await expect.poll(theme).toBe('dark');

@@ -6,17 +6,17 @@ import { kept_splats, type Crop } from './crop';
 import { placing, unplaced, type Placement, type Triple } from './place';
 
 export interface EditState {
-  readonly deleted: Bits;
+  readonly deleted: Bits; // by the user
   readonly crop: Crop | null;
   readonly placement: Placement;
   readonly selected: Bits;
-  readonly tidied: Tidiness | null; // how the deletions came about, as long as nothing else was deleted
+  readonly tidied: { strength: Tidiness; floaters: Bits } | null;
 }
 
 export type Tidiness = 'light' | 'normal' | 'strong';
 
 // Old steps are forgotten when all together need more.
-const most_bytes = 128 << 20;
+export const most_bytes = 128 << 20;
 
 export class Edits {
   now: EditState;
@@ -27,11 +27,12 @@ export class Edits {
   private past: EditState[] = [];
   private future: EditState[] = [];
 
+  readonly none: Bits; // `deleted` is this one when the user has deleted nothing
   private readonly nowhere: Bits; // splats at infinity, which nobody sees and no export has
   readonly all_count: number; // of the others
 
-  constructor(private readonly centres: Float32Array, saved: Partial<EditState> = {}) {
-    const none = no_bits(centres.length / 3);
+  constructor(private centres: Float32Array, saved: Partial<EditState> = {}) {
+    const none = (this.none = no_bits(centres.length / 3));
     this.nowhere = at_infinity(centres);
     this.all_count = centres.length / 3 - count_bits(this.nowhere);
     this.now = { deleted: none, crop: null, placement: unplaced, selected: none, tidied: null, ...saved };
@@ -47,14 +48,35 @@ export class Edits {
   get kept_count() {
     return count_bits(this.kept);
   }
+  // Of what the user has deleted, and of what only tidying has taken away.
+  get deleted_count() {
+    return count_bits(without(this.now.deleted, this.nowhere));
+  }
+  get floaters_count() {
+    const { deleted, tidied } = this.now;
+    return tidied ? count_bits(without(tidied.floaters, either(deleted, this.nowhere))) : 0;
+  }
+  get bytes() {
+    return (this.past.length + this.future.length) * 2 * this.kept.length;
+  }
+
+  // Between two looks at the model its splats aren't kept in memory.
+  rest() {
+    this.centres = new Float32Array();
+  }
+  // False when the model is another by now.
+  go_on(centres: Float32Array) {
+    if (no_bits(centres.length / 3).length !== this.kept.length) return false;
+    this.centres = centres;
+    return true;
+  }
 
   // `joined`: part of the last step, like the moments of one stroke.
   change(part: Partial<EditState>, joined = false) {
     if (!joined) this.past.push(this.now);
     this.future = [];
     while (this.past.length > 1 && this.past.length * 2 * this.kept.length > most_bytes) this.past.shift();
-    const stays_tidied = !('deleted' in part || 'crop' in part);
-    this.go({ ...this.now, tidied: stays_tidied ? this.now.tidied : null, ...part });
+    this.go({ ...this.now, ...part });
   }
   // Stands ready to be done again.
   offer(state: EditState) {
@@ -73,12 +95,12 @@ export class Edits {
 
   delete_selected() {
     const { deleted, selected } = this.now;
-    this.change({ deleted: either(deleted, selected), selected: no_bits(this.centres.length / 3) });
+    this.change({ deleted: either(deleted, selected), selected: this.none });
   }
   // All others that can be seen are deleted.
   keep_selected() {
     const { deleted, selected } = this.now;
-    this.change({ deleted: either(deleted, without(this.kept, selected)), selected: no_bits(this.centres.length / 3) });
+    this.change({ deleted: either(deleted, without(this.kept, selected)), selected: this.none });
   }
 
   // The crop goes with the model. A box can't be turned: what it has cut off is deleted then.
@@ -87,7 +109,7 @@ export class Edits {
     const before = this.now.placement;
     if (!crop) return this.change({ placement }, joined);
     if (crop.kind === 'box' && String(placement.rotation) !== String(before.rotation)) {
-      const cut_off = without(all_bits(this.centres.length / 3), this.kept);
+      const cut_off = without(all_bits(this.centres.length / 3), kept_splats(this.centres, this.none, crop, before));
       return this.change({ placement, crop: null, deleted: either(deleted, cut_off) }, joined);
     }
     const way = placing(placement).mul(placing(before).invert());
@@ -103,13 +125,18 @@ export class Edits {
   private go(next: EditState) {
     const before = this.now;
     this.now = next;
-    if (next.deleted !== before.deleted || next.crop !== before.crop || next.placement !== before.placement)
-      this.kept = this.find_kept();
+    const parts = ['deleted', 'tidied', 'crop', 'placement'] as const;
+    if (parts.some((part) => next[part] !== before[part])) this.kept = this.find_kept();
     this.on_change(before);
   }
   private find_kept() {
-    return kept_splats(this.centres, either(this.now.deleted, this.nowhere), this.now.crop, this.now.placement);
+    const { crop, placement } = this.now;
+    return kept_splats(this.centres, either(all_deleted(this.now), this.nowhere), crop, placement);
   }
+}
+
+export function all_deleted({ deleted, tidied }: Pick<EditState, 'deleted' | 'tidied'>): Bits {
+  return tidied ? either(deleted, tidied.floaters) : deleted;
 }
 
 function at_infinity(centres: Float32Array): Bits {

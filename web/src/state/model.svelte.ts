@@ -17,7 +17,7 @@ import { inverted } from '../model/select';
 import { Stage, most_with_angles } from '../model/stage';
 import { lies_by_mistake, show_all, show_first, upright, type PhotoView } from '../model/start';
 import { steer } from '../model/steer';
-import { SavedEdits } from './edits.svelte';
+import { edits_before, SavedEdits } from './edits.svelte';
 import { exports } from './exports.svelte';
 import { read_library } from './library.svelte';
 import { expect_model, keep_picture, was_placed } from './pictures.svelte';
@@ -127,15 +127,11 @@ export class OpenModel {
 
   private async show(preview: GaussianPreview, mine: EditState | null) {
     const { stage, project } = this;
-    const { editing, transform, editMaskAssetPath: mask, referenceView: photo, photographed, standsUpright } = preview;
-    const saved: Partial<EditState> = {
-      ...(mask && { deleted: await read_mask(mask, preview.splatCount) }),
-      ...(transform && { placement: transform }),
-      crop: editing?.crop ?? null,
-      tidied: editing?.cleanup ?? null,
-    };
-    this.edits = new Edits(stage.centres, saved);
-    this.saved = new SavedEdits(project, this.edits, preview);
+    const { referenceView: photo, photographed, standsUpright } = preview;
+    const before = edits_before(project);
+    const goes_on = before?.go_on(preview, stage.centres) === true;
+    this.saved = goes_on ? before : new SavedEdits(project, new Edits(stage.centres, await edits_in(preview)), preview);
+    this.edits = this.saved.edits;
     this.first_photo = photographed?.first ?? null;
     this.first_placement = photographed && !standsUpright ? upright(stage.centres, photographed.up) : unplaced;
     // A capture made here is placed when it is first opened, and from then on by the user alone.
@@ -146,8 +142,8 @@ export class OpenModel {
         (photo && lies_by_mistake(placement, this.first_placement, stage.centres, photo)));
     // A box that was cut out before then becomes deletions; undoing that brings it back.
     if (is_first) this.edits.place(this.first_placement, this.edits.now.crop === null);
-    if (mine) this.edits.offer(mine);
-    else await this.saved.recover();
+    if (mine && !goes_on) this.edits.offer(mine);
+    else if (!goes_on) await this.saved.recover();
     this.edits.on_change = (before) => this.show_edits(before);
     this.show_edits(null);
     if (is_first || !this.pictured) {
@@ -214,13 +210,14 @@ export class OpenModel {
     edits.change({ selected: inverted(edits.now.selected, edits.kept) });
   }
 
-  // For the list: the first view, wherever the user has gone since. What is selected is soon forgotten.
+  // For the list: the first view, wherever the user has gone since, and without what is selected.
   private async take_picture() {
     const { stage, edits } = this;
     this.pictured = edits.kept;
     stage.selected = no_bits(stage.model!.count);
     const { width, height } = picture_size;
     const canvas = await stage.capture(width, height);
+    stage.selected = edits.now.selected;
     const picture = await new Promise<Blob | null>((made) => canvas.toBlob(made, 'image/jpeg', 0.85));
     if (picture) await keep_picture(this.project, picture);
   }
@@ -255,6 +252,17 @@ async function staged(path: string, query = '') {
   const reply = await fetch(`/staged${path.split('/').map(encodeURIComponent).join('/')}${query}`);
   if (!reply.ok) throw 'Gaussian 预览读取会话已结束';
   return reply;
+}
+
+// As they were saved.
+async function edits_in({ editing, transform, editMaskAssetPath: mask, splatCount }: GaussianPreview): Promise<Partial<EditState>> {
+  const bits = mask ? await read_mask(mask, splatCount) : null;
+  const strength = editing?.cleanup;
+  return {
+    ...(bits && (strength ? { tidied: { strength, floaters: bits } } : count_bits(bits) && { deleted: bits })),
+    ...(transform && { placement: transform }),
+    crop: editing?.crop ?? null,
+  };
 }
 
 async function read_mask(path: string, splats: number): Promise<Bits> {

@@ -14,15 +14,13 @@ export const preferences = $state({
     return preferences.chosen_language ?? system_language();
   },
   appearance: stored.appearance ?? ('system' as Appearance),
-  darkens: false, // while a model is shown
 });
 
 const dark = matchMedia('(prefers-color-scheme: dark)');
 
 export function keep_preferences() {
-  const { language, chosen_language, appearance, darkens } = preferences;
-  const theme = appearance === 'system' ? (dark.matches ? 'dark' : 'light') : appearance;
-  document.documentElement.dataset.theme = darkens ? 'dark' : theme;
+  const { language, chosen_language, appearance } = preferences;
+  document.documentElement.dataset.theme = appearance === 'system' ? (dark.matches ? 'dark' : 'light') : appearance;
   document.documentElement.lang = program_language(language);
   localStorage.setItem('preferences', JSON.stringify({ language: chosen_language ?? undefined, appearance }));
 }

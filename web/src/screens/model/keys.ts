@@ -26,6 +26,7 @@ export function press(model: OpenModel, event: KeyboardEvent, offered: readonly 
   if (key === 'f') model.show_all();
   else if (key === 'h') model.show_first();
   else if (key === 'delete' && model.selected_count > 0) model.edits.delete_selected();
+  else if (key === 'escape' && model.selected_count > 0) model.edits.change({ selected: model.edits.none });
   else if (tool && tool !== model.tool && offered.includes(tool)) model.tool = tool;
   else return false;
   return true;
