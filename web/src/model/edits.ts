@@ -60,9 +60,10 @@ export class Edits {
     return (this.past.length + this.future.length) * 2 * this.kept.length;
   }
 
-  // Between two looks at the model its splats aren't kept in memory.
+  // Between two looks at the model it isn't kept in memory.
   rest() {
     this.centres = new Float32Array();
+    this.on_change = () => {};
   }
   // False when the model is another by now.
   go_on(centres: Float32Array) {
