@@ -36,6 +36,19 @@ Result<Joined> count_joined_sources(Run& run) {
   return joined;
 }
 
+Result<reconstruction::SparseRegistration> count_registered(const Run& run) {
+  return reconstruction::check_sparse_registration(run.authoritative_model(),
+                                                   count_pictures(run.inputs().sources));
+}
+
+// Photos that were taken far apart have few points in common at first sight. Videos get more frames
+// instead.
+Result<bool> joined_badly(const Run& run) {
+  const auto& sources = run.inputs().sources;
+  if (sources.size() != 1 || sources[0].video || sources[0].id == kBaseProjectId) return false;
+  return TRY(count_registered(run)).below_minimum();
+}
+
 // Every step is saved before the next begins: whatever ends the run, the next one neither repeats a
 // finished step nor takes the old model for the new one.
 Result<> match_more(Run& run) {
@@ -72,8 +85,7 @@ Verdict judge(const Run& run, const Joined& joined) {
 }
 
 Result<> report_registration(const Run& run) {
-  const auto found = TRY(reconstruction::check_sparse_registration(
-      run.authoritative_model(), count_pictures(run.inputs().sources)));
+  const auto found = TRY(count_registered(run));
   run.context.report({.stage = PipelineStage::kValidatingReconstruction,
                       .fraction = 1.0F,
                       .message = fmt::format("注册 {}/{} 张 · 三维点 {}", found.registered_images,
@@ -101,7 +113,7 @@ Result<> accept_reconstruction(Run& run) {
   run.report(PipelineStage::kValidatingReconstruction, "正在核验注册率和三维点", 0);
   while (true) {
     const Joined joined = TRY(count_joined_sources(run));
-    if (joined.missing > 0 && !run.inputs().expanded_matching) {
+    if (!run.inputs().expanded_matching && (joined.missing > 0 || TRY(joined_badly(run)))) {
       TRY(match_more(run));
       TRY(reconstruct_again(run));
       continue;

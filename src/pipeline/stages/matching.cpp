@@ -10,6 +10,7 @@
 #include "presets/reconstruction_settings.h"
 #include "process/adjusted_progress.h"
 #include "reconstruction/colmap/registration.h"
+#include "reconstruction/mapping/feature_database.h"
 #include "reconstruction/mapping/retrieval.h"
 
 namespace torvane::pipeline {
@@ -33,6 +34,10 @@ class SourceMatching {
         matching_{.database = run.database(), .gpu = run.colmap_gpu()} {}
 
   Result<> match_single_capture(const PreparedCapture& source) {
+    if (expanded_) {
+      TRY(reconstruction::forget_verified_matches(matching_.database));
+      matching_.guided = true;
+    }
     const auto how = order_of(source);
     if (how.sequential)
       return reconstruction::run_colmap_sequential_matcher(matching_, how.loop_detection,
@@ -157,7 +162,7 @@ class SourceMatching {
 
   Run& run_;
   const bool expanded_;
-  const reconstruction::Matching matching_;
+  reconstruction::Matching matching_;
   // Of the stage's progress: what COLMAP does now.
   struct {
     float start = 0, end = 0;

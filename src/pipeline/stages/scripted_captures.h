@@ -21,7 +21,7 @@ class ScriptedCaptures : public reconstruction::ScriptedColmap {
     photos("house", 2, {40, 30});
     answers(Names(20, fmt::format(R"(
 case $1 in
-  feature_extractor) cp {0}/known.db $3;;
+  feature_extractor|exhaustive_matcher) cp {0}/known.db $3;;
   vocab_tree_retriever|matches_importer) [ ! -e {0}/$1.says ] || cat {0}/$1.says;;
   mapper) echo >> {0}/mapped; n=$(wc -l < {0}/mapped)
     [ -e {0}/model-$n ] || n=1

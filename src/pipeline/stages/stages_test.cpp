@@ -295,6 +295,22 @@ TEST_F(Stages, CapturesThatDontJoinAreMatchedOnceMore) {
   EXPECT_THAT(steps(), ElementsAre());
 }
 
+TEST_F(Stages, PhotosThatWereTakenFarApartAreComparedMoreClosely) {
+  photos("statue", 5, {40, 30});
+  Names statue;
+  for (int i = 0; i < 5; ++i) statue.push_back(picture(0, i));
+  colmap_knows(statue);
+  mapper_makes(1, {statue[0], statue[1]});
+  mapper_makes(2, statue);
+  const auto paths = projects.make({folder / "statue"});
+  generate(paths);
+  Names matchers = command_lines();
+  std::erase_if(matchers, [](const std::string& line) { return !line.contains("matcher"); });
+  EXPECT_THAT(matchers, ElementsAre(testing::Not(HasSubstr("guided")),
+                                    HasSubstr("--FeatureMatching.guided_matching 1")));
+  EXPECT_EQ(registered(paths), statue);
+}
+
 TEST_F(Stages, ABrokenCopyAmongManyPhotosIsLeftOutWithAWarning) {
   photos("garden", 31, {40, 30});
   write_file(folder / "garden/1.jpg", "");

@@ -148,6 +148,11 @@ Result<> take_over_lenses(const Path& database, const Path& model) {
   return map_colmap_database_error(connection.execute("COMMIT"));
 }
 
+Result<> forget_verified_matches(const Path& database) {
+  const auto connection = TRY(map_colmap_database_error(SqliteDatabase::open_writable(database)));
+  return map_colmap_database_error(connection.execute("DELETE FROM two_view_geometries"));
+}
+
 Result<DatabaseTotals> read_database_totals(const Path& database) {
   const auto connection = TRY(ColmapDatabase::open_immutable(database));
   DatabaseTotals totals;

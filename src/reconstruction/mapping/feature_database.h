@@ -30,6 +30,9 @@ Result<> correct_focal_length(const Path& database, const Path& images, const Na
 // are compared with these.
 Result<> take_over_lenses(const Path& database, const Path& model);
 
+// The next matcher looks at all pairs of pictures again, and begins with the matches that they had.
+Result<> forget_verified_matches(const Path& database);
+
 // How much the mapper has to work on.
 struct DatabaseTotals {
   uint64_t images = 0;

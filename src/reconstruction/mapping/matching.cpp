@@ -30,6 +30,7 @@ Result<std::vector<std::string>> matcher_args(const std::string& subcommand,
   add_option(arguments, "--database_path", matching.database);
   add_option(arguments, group + ".use_gpu", matching.gpu.has_value());
   add_option(arguments, group + ".gpu_index", matching.gpu);
+  if (matching.guided) add_option(arguments, group + ".guided_matching", true);
   return arguments;
 }
 

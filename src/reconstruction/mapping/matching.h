@@ -9,6 +9,9 @@ namespace torvane::reconstruction {
 struct Matching {
   Path database;
   std::optional<uint32_t> gpu;  // a card that COLMAP may use
+  // Looks again between two pictures, where the points that they share put the others. Finds far
+  // more in photos that were taken far apart.
+  bool guided = false;
 };
 
 // Every picture with every other.
