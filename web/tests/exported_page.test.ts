@@ -53,6 +53,23 @@ async function with_page(model: Uint8Array, more: object, browsing: BrowserConte
 const small = { viewport: { width: 600, height: 400 } };
 const telephone = { viewport: { width: 390, height: 800 }, isMobile: true, hasTouch: true, offline: true };
 
+test('a page moves until its viewer has come, which is the last of it', async () => {
+  const { file, remove } = write_page(new Uint8Array());
+  writeFileSync(file, readFileSync(file, 'utf8').split('<script')[0]!);
+  const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: browser_arguments });
+  try {
+    const page = await browser.newPage();
+    await page.goto(`file://${file}`);
+    const states = () => document.getAnimations().map(({ playState }) => playState);
+    expect(await page.evaluate(states)).toEqual(['running']);
+    await page.evaluate(() => document.getElementById('loading')!.style.setProperty('--part', '0.5'));
+    expect(await page.evaluate(states)).toEqual([]);
+  } finally {
+    await browser.close();
+    remove();
+  }
+});
+
 test.each([
   ['whole', 1, /One finger turns/],
   ['cut off', 0.5, /not complete/],

@@ -1,6 +1,7 @@
 #include "bin/merivon/captures.h"
 
 #include "base/failure_name.h"
+#include "bin/merivon/questions.h"
 #include "json/json.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/inputs/request_validation.h"
@@ -68,22 +69,6 @@ void take_answers(CaptureInput& capture, const Generate& request) {
   if (request.camera_relation) capture.camera_relation = request.camera_relation;
 }
 
-// The option that answers what a refusal asks.
-std::string_view answer_to(const Error& refusal) {
-  if (is_named(refusal, FailureName::kSmallImages))
-    return "Fewer than 30 pictures seldom make a good model; --accept-small-image-warning takes "
-           "them as they are.";
-  if (is_named(refusal, FailureName::kImageOrder))
-    return "Say with --image-order whether these pictures were taken one after another "
-           "(sequential) or not (exhaustive, which takes longer).";
-  if (is_named(refusal, FailureName::kPanorama))
-    return "Leave --video-projection away, or say equirectangular.";
-  if (is_named(refusal, FailureName::kInputProjection))
-    return "Say with --video-projection whether this is a 360° panorama (equirectangular) or not "
-           "(perspective).";
-  return "";
-}
-
 }  // namespace
 
 Result<Captures> inspect_captures(const Generate& request, const Console& console) {
@@ -115,13 +100,18 @@ Result<Captures> inspect_captures(const Generate& request, const Console& consol
   return captures;
 }
 
-Result<> check_captures(const Captures& captures, const Console& console) {
+Result<> check_captures(const Generate& request, const Captures& captures, const Console& console) {
   const auto valid = pipeline::validate_generation_inputs(
       console.engines, {captures.inputs}, {.policy = captures.policy, .quality = captures.quality},
       console.run);
   if (valid) return {};
-  const std::string_view answer = answer_to(valid.error());
-  return fail(answer.empty() ? valid.error() : valid.error().with_advice(answer));
+  const Error& refusal = valid.error();
+  if (is_named(refusal, FailureName::kPanorama))
+    return fail(refusal.with_advice("Leave --video-projection away, or say equirectangular."));
+  const auto open = open_questions(request, captures);
+  const auto asked =
+      std::ranges::find_if(open, [&](FailureName question) { return is_named(refusal, question); });
+  return fail(asked == open.end() ? refusal : refusal.with_advice(options_for(open, *asked)));
 }
 
 }  // namespace torvane::merivon

@@ -17,7 +17,8 @@ struct Captures {
 
 Result<Captures> inspect_captures(const Generate& request, const Console& console);
 
-// Whether a model may be made of them. A refusal that an option answers names it.
-Result<> check_captures(const Captures& captures, const Console& console);
+// Whether a model may be made of them. Where the user still has to say something, the refusal names
+// all options that do so.
+Result<> check_captures(const Generate& request, const Captures& captures, const Console& console);
 
 }  // namespace torvane::merivon

@@ -3,6 +3,7 @@
 #include "bin/merivon/captures.h"
 #include "bin/merivon/generation_view.h"
 #include "bin/merivon/gpu_choice.h"
+#include "bin/merivon/questions.h"
 #include "bin/merivon/reshoot.h"
 #include "bin/merivon/time_estimate_sentence.h"
 #include "engines/graphics_cards/gpu_selection.h"
@@ -205,12 +206,15 @@ Result<Output> generate(const Generate& request, const Console& console) {
   gpu.selection = TRY(choose_gpu(request.gpu, gpu.cards, settings.hardware));
   if (request.inspect) return Output{TRY(inspection(captures, gpu))};
 
-  const GpuSelection selection = TRY(require_gpu(gpu.selection, gpu.cards));
-  TRY(check_captures(captures, console));
+  const auto selection = require_gpu(gpu.selection, gpu.cards);
+  if (const auto open = open_questions(request, captures); !selection && !open.empty())
+    return fail(selection.error().with_advice(options_for(open, FailureName::kSeveralCards)));
+  if (!selection) return fail(selection.error());
+  TRY(check_captures(request, captures, console));
   const auto reshoot = TRY(prepare_reshoot(request, captures, console));
-  const auto task = TRY(task_request(request, captures, reshoot.options, selection, settings));
+  const auto task = TRY(task_request(request, captures, reshoot.options, *selection, settings));
   const std::string time =
-      time_estimate_sentence(captures, reshoot.project_pictures, selection, gpu.cards);
+      time_estimate_sentence(captures, reshoot.project_pictures, *selection, gpu.cards);
   return outcome(TRY(run_task(task, time, console)), console);
 }
 

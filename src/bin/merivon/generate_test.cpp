@@ -106,6 +106,26 @@ TEST_F(Generate, RefusalsNameTheOptionThatAnswersThem) {
   }
 }
 
+TEST_F(Generate, AllQuestionsAreAskedAtOnce) {
+  make_photos("few", 12);
+  make_photos("many", 101);
+  const std::vector<std::string> for_photos = {"--accept-small-image-warning", "--image-order"};
+  const std::vector<std::string> for_additions = {"--image-order", "--camera-relation same: Same",
+                                                  "What is the current model like?",
+                                                  "--model-condition good: "};
+  const auto expect = [&](std::vector<std::string> arguments, const auto& options) {
+    const std::string refusal = generate(std::move(arguments)).errors;
+    for (const std::string& option : options) EXPECT_THAT(refusal, HasSubstr(option));
+  };
+  expect({"few", "many"}, for_photos);
+  expect({"many", "few", "--source-project", "98d17f0b-eac3-45e5-966e-cd39d3a4cabc"},
+         for_additions);
+  trainer_adapters(
+      "AdapterInfo { name: \"A\", device_type: DiscreteGpu }, "
+      "AdapterInfo { name: \"B\", device_type: DiscreteGpu }");
+  expect({"few", "many"}, for_photos);
+}
+
 TEST_F(Generate, AddsCapturesToAFinishedProject) {
   const pipeline::TestSource garden(folder);
   const std::string before = garden.files();

@@ -5,6 +5,7 @@ import {
   readFile,
   readFileInfo,
   ReadStream,
+  Transform,
   writeSource,
   type ChunkSource,
   type FileInfo,
@@ -12,6 +13,7 @@ import {
   type ReadFileSystem,
 } from '@playcanvas/splat-transform';
 import type { Tell, Write } from './splats';
+import { has_y_up } from './spz_axes';
 import { whole } from './whole';
 
 // Some bytes of a file, fewer where it ends. A SOG in a folder has several files.
@@ -79,7 +81,8 @@ export async function decode(source: Source, write: Write, tell: Tell): Promise<
     const is_text = failure.message.includes("'ascii'");
     throw new Error(is_text ? '这是文本格式的 PLY。请将它另存为二进制格式。' : '文件已损坏，或不是支持的格式。', { cause: failure });
   };
-  const fileSystem = files_of(await whole(source).catch(refuse));
+  const plain = await whole(source).catch(refuse);
+  const fileSystem = files_of(plain);
   const [model] = await readFile({ filename, inputFormat, fileSystem }).catch(refuse);
   const found = facts(model!.meta);
   // Its reader takes a damaged one for an empty one.
@@ -104,17 +107,20 @@ export async function decode(source: Source, write: Write, tell: Tell): Promise<
       abort() {},
     }),
   };
+  const is_turned = inputFormat === 'spz' && (await has_y_up(source, plain, model!));
   const pool = createChunkDataPool();
   const options = { plyLogitOpacity: true };
-  await writeSource({ filename, outputFormat: 'ply', source: only_splats(model!), pool, options }, target).catch(refuse);
+  await writeSource({ filename, outputFormat: 'ply', source: only_splats(model!, is_turned), pool, options }, target).catch(refuse);
   await model!.close();
   return found;
 }
 
-// Without the columns that other programs add, which a model of ours may not have.
-function only_splats(model: ChunkSource): ChunkSource {
+// Without the columns that other programs add, which a model of ours may not have, and with y down.
+function only_splats(model: ChunkSource, is_turned: boolean): ChunkSource {
   const availableLayers = new Set(model.meta.availableLayers);
   availableLayers.delete('other');
-  const meta = { ...model.meta, availableLayers, extraColumns: [], comments: undefined };
+  // The converter takes all files for turned about z already.
+  const transform = is_turned ? new Transform().fromEulers(0, 180, 0) : model.meta.transform;
+  const meta = { ...model.meta, availableLayers, extraColumns: [], comments: undefined, transform };
   return Object.create(model, { meta: { value: meta } }) as ChunkSource;
 }

@@ -1,4 +1,4 @@
-import { gzipSync } from 'node:zlib';
+import { gunzipSync, gzipSync } from 'node:zlib';
 import { Mat4, Quat, Vec3 } from 'playcanvas';
 import { describe, expect, test } from 'vitest';
 import { make_scene } from '../program/fake/scene';
@@ -91,6 +91,34 @@ describe.each([
   test('is refused when it is cut off', async () => {
     const bytes = await written(async (out) => write(await model(1000), out, tell));
     await expect(read_back(format, bytes.slice(0, bytes.length * 0.7))).rejects.toThrow();
+  });
+});
+
+// The same places with y down, as many programs write them.
+function with_y_down(spz: Uint8Array) {
+  const plain = gunzipSync(spz);
+  for (let at = 16; at < 16 + 9 * plain.readUInt32LE(8); at += 9)
+    for (const axis of [3, 6]) plain.writeIntLE(-plain.readIntLE(at + axis, 3), at + axis, 3);
+  return plain;
+}
+
+describe('an SPZ stands as it did', async () => {
+  const splats = await model(5000);
+  const ours = await written((out) => write_spz(splats, out, tell));
+  const older = with_y_down(ours);
+  older[4] = 2;
+  test.each([
+    ['with y up, from others', gzipSync(gunzipSync(ours))],
+    ['with y down, from others', gzipSync(with_y_down(ours))],
+    ['from an earlier version', gzipSync(Buffer.concat([older.subarray(0, -5000 * 4), Buffer.alloc(5000 * 3, 128)]))],
+  ])('%s', async (_what, bytes) => {
+    expect(differences(splats, await read_back('spz', bytes)).places).toBeLessThan(0.0002);
+  });
+
+  test('also where that is on its head', async () => {
+    const turned = { ...splats, places: splats.places.map((value, i) => (i % 3 === 0 ? value : -value)) };
+    const back = await read_back('spz', await written((out) => write_spz(turned, out, tell)));
+    expect(differences(turned, back).places).toBeLessThan(0.0002);
   });
 });
 

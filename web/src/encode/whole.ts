@@ -13,7 +13,7 @@ export async function whole(source: Source): Promise<Source> {
   return source;
 }
 
-async function read_bytes({ name, read }: Source, from: number, length: number): Promise<DataView> {
+export async function read_bytes({ name, read }: Source, from: number, length: number): Promise<DataView> {
   const bytes = new Uint8Array(length);
   let filled = 0;
   while (filled < length) {
