@@ -50,12 +50,16 @@ TaskEventsPage task_events_page(const tasks::TaskUpdate& update) {
                          .dropped_event_count = update.dropped_event_count};
   TaskUpdateView& view = page.task;
   for (const tasks::TaskRun& run : view.runs) view.run_summaries.push_back({run.run_id, run.kind});
+  if (view.request_parameters) {
+    const json::Value* mode = view.request_parameters->at("/inputs/mode");
+    view.imported_reconstruction = mode && mode->string() && *mode->string() == "colmap";
+  }
   if (!view.actual_configuration) return page;
   if (const json::Value* gps = view.actual_configuration->at("/inputs/gpsAssistance"))
     if (auto assistance = json::from_value<std::optional<pipeline::GpsAssistance>>(*gps))
       view.gps_assistance = *std::move(assistance);
   const json::Value* imported = view.actual_configuration->at("/inputs/importedReconstruction");
-  view.imported_reconstruction = imported && imported->boolean() && *imported->boolean();
+  view.imported_reconstruction |= imported && imported->boolean() && *imported->boolean();
   return page;
 }
 

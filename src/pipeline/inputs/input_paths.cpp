@@ -73,12 +73,8 @@ Result<std::vector<CaptureInput>> classify_input_paths(const std::vector<Path>& 
 }
 
 Result<std::vector<CaptureInput>> classify_material_paths(const std::vector<Path>& paths) {
-  std::vector<Path> there = paths;
-  std::erase_if(there, [](const Path& path) {
-    return media::is_supported_image_file(path) && !platform::path_exists(path);
-  });
   std::vector<Path> real;
-  for (const Path& path : there.empty() ? paths : there)
+  for (const Path& path : paths)
     real.push_back(TRY_CONTEXT(platform::real_path(path), "path=" + shown(path)));
   TRY(screen_material_paths(real));
   return classify_input_paths(real);

@@ -13,8 +13,7 @@ Result<ProjectInputType> classify_dropped_input(const Path& path);
 // One capture for each folder and each video, in their order, then one for all single pictures
 // together. COLMAP data is refused as kColmapDisabled, other files as an unsupported path.
 Result<std::vector<CaptureInput>> classify_input_paths(const std::vector<Path>& paths);
-// Classifies what was dropped on the window, which refuses more: screen_material_paths(). Single
-// pictures that are gone are left out, as long as there is anything else.
+// Classifies what was dropped on the window, which refuses more: screen_material_paths().
 Result<std::vector<CaptureInput>> classify_material_paths(const std::vector<Path>& paths);
 
 // The paths as the user knows them: a folder is one of them, not its pictures.

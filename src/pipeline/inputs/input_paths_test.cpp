@@ -96,12 +96,9 @@ TEST_F(InputPaths, BecomeCaptures) {
   EXPECT_EQ(classify_input_paths({add("images.bin")}).error().text(), kColmap);
   EXPECT_TRUE(classify_input_paths({"missing"}).error().is_not_found());
 
-  const Path gone = folder / "gone.jpg";
-  EXPECT_THAT(told(*classify_material_paths({gone, folder / "img9.png", folder / "img10.jpg"})),
-              ElementsAre("pictures img9.png img10.jpg"));
-  EXPECT_TRUE(classify_material_paths({gone}).error().is_not_found());
-  EXPECT_TRUE(
-      classify_material_paths({folder / "img9.png", folder / "gone.mp4"}).error().is_not_found());
+  for (const char* gone : {"gone.jpg", "gone.mp4"})
+    EXPECT_TRUE(
+        classify_material_paths({folder / "img9.png", folder / gone}).error().is_not_found());
 }
 
 TEST_F(InputPaths, OneDroppedPath) {

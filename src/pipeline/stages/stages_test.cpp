@@ -98,14 +98,10 @@ TEST_F(Stages, LargeCapturesAreComparedWhereTheyLookAlike) {
   EXPECT_LT(progress[0], 0.25F);
   EXPECT_GT(progress[1], progress[0]);
 
-  // The pictures of one show nothing: the model is made of the other.
+  // No picture of one looks like any of the other: said before hours of work.
   write("vocab_tree_retriever.says", "Querying for image " + picture(1, 7) + " [150/150]\n");
-  mapper_makes(1, Names(all.begin(), all.begin() + kCount));
-  const auto apart = projects.make({folder / "garden", folder / "house"});
-  generate(apart);
-  EXPECT_EQ(registered(apart).size(), size_t{kCount});
-  EXPECT_EQ(partial_capture_warning(*state(apart).inputs),
-            "部分素材未能参与生成：house。本次仅使用已连接到同一场景的素材。");
+  EXPECT_THAT(generate(projects.make({folder / "garden", folder / "house"})),
+              HasSubstr("COLMAP retrieval returned no verifiable source candidates"));
 }
 
 TEST_F(Stages, ACancelledRunGoesOnWhereItStopped) {

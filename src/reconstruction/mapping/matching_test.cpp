@@ -307,7 +307,10 @@ echo 'image_name=s3.jpg, score=0.9' >&2)",
                           "--query_image_list_path work/retrieval-query.txt --num_images 2"));
   EXPECT_EQ(platform::read_file(folder / "work/retrieval-query.txt"), "q1.jpg\nq 2.jpg");
 
-  EXPECT_EQ(retrieve_colmap_source_candidates(retrieval, step, run)->size(), 0u);
+  const auto none = retrieve_colmap_source_candidates(retrieval, step, run);
+  ASSERT_FALSE(none);
+  EXPECT_THAT(none.error().text(),
+              HasSubstr("COLMAP retrieval returned no verifiable source candidates"));
   retrieval.query_images.clear();
   EXPECT_EQ(retrieve_colmap_source_candidates(retrieval, step, run)->size(), 0u);
 }

@@ -1,5 +1,6 @@
 #include "reconstruction/mapping/retrieval.h"
 
+#include "base/failure_name.h"
 #include "base/text.h"
 #include "engines/arguments.h"
 #include "engines/colmap/vocabulary_tree.h"
@@ -74,7 +75,11 @@ Result<std::vector<CandidatePair>> retrieve_colmap_source_candidates(
     if (step.observer) step.observer(event);
   };
   TRY(engines::run_colmap_command(listening, arguments, folder, run));
-  return answers.take();
+  auto pairs = answers.take();
+  if (pairs.empty())
+    return fail(FailureName::kUnusableCaptures,
+                "COLMAP retrieval returned no verifiable source candidates");
+  return pairs;
 }
 
 }  // namespace torvane::reconstruction

@@ -176,8 +176,6 @@ export class Draft {
       const item = afresh ? await this.#classify(capture) : capture.item!;
       const [found, questions] = await this.#inspect(capture, item, look);
       if (look !== capture.looks) return;
-      // Those that are gone are left out.
-      if ('paths' in item.source && item.source.paths.length < capture.paths.length) capture.paths = item.source.paths;
       [capture.item, capture.found, capture.raised, capture.failure] = [item, found, questions, null];
       capture.answers = still_asked(capture.answers, questions);
       void detect_material_gps({ item, identity: found.identity }).then(
