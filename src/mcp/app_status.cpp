@@ -45,7 +45,7 @@ Value describe_engine(const engines::EngineCheck& check) {
 
 ServiceResult<Value> describe_exports(const AgentContext& context) {
   const auto status = TRY(context.exports.status());
-  const Value active = status.active ? TRY(describe_export(context, *status.active)) : Value();
+  const Value active = status.active ? TRY(describe_export(*status.active)) : Value();
   const auto formats = enum_names(ExportFormat());
   return Object{{"executor_ready", status.has_page},
                 {"busy", status.is_busy},

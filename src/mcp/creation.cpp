@@ -5,7 +5,6 @@
 #include "mcp/gpu_choice.h"
 #include "mcp/questions.h"
 #include "mcp/task_view.h"
-#include "mcp/words.h"
 #include "pipeline/inputs/capture_questions.h"
 #include "pipeline/inputs/input_paths.h"
 #include "project/app_settings.h"
@@ -49,7 +48,8 @@ ServiceResult<std::optional<TaskRecord>> find_made(const AgentContext& context,
     const Value* intent = saved ? saved->find("mcp_intent") : nullptr;
     if ((intent && json::equivalent(*intent, order.intent)) || order.is_older_form(task))
       return std::move(task);
-    return fail("IDEMPOTENCY_CONFLICT", "相同 client_request_id 已用于不同参数");
+    return fail("IDEMPOTENCY_CONFLICT",
+                "client_request_id already identifies different parameters");
   }
   return std::nullopt;
 }
@@ -77,6 +77,8 @@ ServiceResult<> check_same_inspection(const Order& order, const Inspection& foun
 }
 
 ServiceResult<> check_answered(const Order& order, const Inspection& found) {
+  if (found.single_path && order.answers.about("input").input_projection == VideoProjection::kAuto)
+    return fail("INVALID_ARGUMENT", "Projection answers must be explicit");
   auto questions = TRY(open_questions(found, order.answers));
   if (questions.empty()) return {};
   ServiceError error = ServiceError::of(
@@ -163,14 +165,7 @@ ServiceResult<Value> parameters_of(const Order& order, const Inspection& found,
 }
 
 ServiceResult<Value> carry_out(const AgentContext& context, const Order& order) {
-  TRY(check_client_request_id(order.client_request_id));
-  if (const auto made = TRY(find_made(context, order))) {
-    Value task = TRY(describe_task(context, *made));
-    task.set("note", in_english("这个 client_request_id "
-                                "已经用过，所以这是当时的任务，没有新建任务。要再生成一个模型，请"
-                                "使用新的 client_request_id。"));
-    return task;
-  }
+  if (auto made = TRY(find_made(context, order))) return describe_task(context, *std::move(made));
   const auto gpu = TRY(choose_gpu(context, order.gpu, {}));
   const Inspection found = TRY(
       std::visit([&](const auto& subject) { return inspect(context, subject); }, order.subject));
@@ -179,7 +174,7 @@ ServiceResult<Value> carry_out(const AgentContext& context, const Order& order) 
   const auto captures = TRY(settle_all(order, found));
   auto parameters = TRY(parameters_of(order, found, captures, gpu));
   const auto settings = TRY(project::load_app_settings());
-  const TaskRecord task = TRY(context.tasks.create(
+  TaskRecord task = TRY(context.tasks.create(
       {.source = "mcp",
        .input_path = pipeline::primary_input_path({pipeline::CaptureInputs{captures}}),
        .projects_root = settings.projects_root,
@@ -188,11 +183,11 @@ ServiceResult<Value> carry_out(const AgentContext& context, const Order& order) 
        .quality = found.quality,
        .planner_enabled = settings.planner_enabled},
       context.caller()));
-  return describe_task(context, task);
+  return describe_task(context, std::move(task));
 }
 
 // The answers about a single path, as they are given for several captures.
-ServiceResult<AllAnswers> answers_of(const tasks::CreateFromPath& request, bool with_image_order) {
+AllAnswers answers_of(const tasks::CreateFromPath& request, bool with_image_order) {
   tasks::Answers answers = request.answers;
   const auto take = [](auto& answer, const auto& older) {
     if (!answer) answer = older;
@@ -203,14 +198,12 @@ ServiceResult<AllAnswers> answers_of(const tasks::CreateFromPath& request, bool 
     take(answers.input_projection, options->projection);
     if (with_image_order) take(answers.image_order, options->image_matching_strategy);
   }
-  if (answers.input_projection == VideoProjection::kAuto)
-    return fail("INVALID_ARGUMENT", "Projection answers must be explicit");
-  return AllAnswers{.inputs = {{"input",
-                                {.input_projection = answers.input_projection,
-                                 .small_images = answers.small_images,
-                                 .image_order = answers.image_order,
-                                 .camera_relation = answers.camera_relation}}},
-                    .model_condition = answers.model_condition};
+  return {.inputs = {{"input",
+                      {.input_projection = answers.input_projection,
+                       .small_images = answers.small_images,
+                       .image_order = answers.image_order,
+                       .camera_relation = answers.camera_relation}}},
+          .model_condition = answers.model_condition};
 }
 
 // A task that was not made by this tool has kept nothing but what it was made from. Then the agent
@@ -231,14 +224,15 @@ ServiceResult<Value> create_from_path(const AgentContext& context, const Value& 
   auto request = TRY(read_arguments<tasks::CreateFromPath>(arguments));
   if (request.reshoot_options && !request.base_project_id)
     return fail("INVALID_ARGUMENT", "reshoot_options requires source_project_id");
-  const Value plain = TRY(plain_parameters(request));
+  TRY(check_client_request_id(request.client_request_id));
   const bool says_more =
       request.preflight_id || request.input_source_identity || request.answers != tasks::Answers();
   GenerationPolicy policy;
   if (request.reshoot_options) policy.auto_retry_enabled = request.reshoot_options->allow_fallback;
-  request.generation_policy = TRY(read_policy(request.generation_policy.value_or(policy)));
+  policy = TRY(presets::current_policy(request.generation_policy.value_or(policy)));
+  const Value plain = TRY(plain_parameters(request));  // with the policy as it was given
+  request.generation_policy = policy;
   const bool with_image_order = arguments.at("/reshoot_options/imageMatchingStrategy");
-  auto answers = TRY(answers_of(request, with_image_order));
   auto intent = without_inspection(TRY(json::to_value(request)));
   return carry_out(context,
                    {.subject = tasks::InspectPath{.input_path = request.input_path,
@@ -249,7 +243,7 @@ ServiceResult<Value> create_from_path(const AgentContext& context, const Value& 
                     .preflight_id = request.preflight_id,
                     .input_source_identity = request.input_source_identity,
                     .options = request.reshoot_options,
-                    .answers = std::move(answers),
+                    .answers = answers_of(request, with_image_order),
                     .gpu = request.gpu_selection,
                     .intent = std::move(intent),
                     .is_older_form = [&](const TaskRecord& task) {
@@ -260,7 +254,9 @@ ServiceResult<Value> create_from_path(const AgentContext& context, const Value& 
 
 ServiceResult<Value> create_from_captures(const AgentContext& context, const Value& arguments) {
   const auto request = TRY(read_arguments<tasks::CreateFromCaptures>(arguments));
-  const auto policy = TRY(read_policy(request.generation_policy.value_or(GenerationPolicy())));
+  TRY(check_client_request_id(request.client_request_id));
+  const auto policy =
+      TRY(presets::current_policy(request.generation_policy.value_or(GenerationPolicy())));
   const Value as_given = without_inspection(arguments);
   Value intent = as_given;
   intent.set("generation_policy", TRY(json::to_value(policy)));
@@ -284,8 +280,8 @@ ServiceResult<Value> create_from_captures(const AgentContext& context, const Val
 
 }  // namespace
 
-ServiceResult<Value> create_generation_task(const AgentContext& context, const Value& given) {
-  const Value arguments = TRY(capture_arguments(given));
+ServiceResult<Value> create_generation_task(const AgentContext& context, const Value& arguments) {
+  TRY(check_capture_choice(arguments));
   return arguments.find("inputs") ? create_from_captures(context, arguments)
                                   : create_from_path(context, arguments);
 }

@@ -48,20 +48,18 @@ TEST_F(Creation, AsksWhatOnlyTheUserKnows) {
       ASSERT_TRUE(answer.find("questions")) << *json::compact_text(answer);
       EXPECT_EQ(keys(*answer.find("questions")), asked) << count;
       EXPECT_FALSE(json::compact_text(answer)->contains("previewJpeg"));
-      Value again = question;
-      again.set(question.find("inputs") ? "input_path" : "inputs", nullptr);
-      EXPECT_EQ(*use("inspect_generation_input", again).find("preflight_id"),
+      EXPECT_EQ(*use("inspect_generation_input", question).find("preflight_id"),
                 *answer.find("preflight_id"));
     }
   }
   const Value answer = use("inspect_generation_input", question_about(inputs / "29 photos"));
   const Value& question = answer.find("questions")->array()->at(0);
   EXPECT_FALSE(question.find("source_id"));
-  EXPECT_THAT(*question.find("description")->string(),
+  EXPECT_THAT(*question.at("/description/en")->string(),
               testing::StartsWith("This folder contains only 29 images."));
+  EXPECT_THAT(*question.at("/description/zh-CN")->string(), testing::HasSubstr("29"));
   EXPECT_EQ(answer.at("/plan/plan/estimatedFrames")->number(), 29);
-  EXPECT_THAT(*answer.at("/plan/estimate/basis")->string(),
-              testing::StartsWith("Told from 29 pictures"));
+  EXPECT_EQ(*answer.at("/plan/imageSequence"), *answer.at("/input/imageSequence"));
 }
 
 TEST_F(Creation, LooksAtWhatJoinsAProject) {
@@ -71,27 +69,25 @@ TEST_F(Creation, LooksAtWhatJoinsAProject) {
                                           {"input_path", add_photos(2).native()},
                                           {"quality", "fast"}});
   ASSERT_TRUE(found.find("input")) << *json::compact_text(found);
-  EXPECT_THAT(*found.at("/input/estimate/basis")->string(), testing::StartsWith("Told from "));
+  EXPECT_EQ(*found.at("/input/sourceIdentity"),
+            *found.at("/input/projectionDetection/sourceIdentity"));
 }
 
 TEST_F(Creation, ReadsOnlyWhatTheUserHasOpened) {
   const Path photos = add_photos(3), elsewhere = folder / "private.jpg";
   EXPECT_TRUE(platform::write_new_file(elsewhere, photo));
-  const Value outside = use("inspect_generation_input", question_about(folder / "brush"));
-  EXPECT_EQ(*outside.at("/error/code"), Value("PATH_NOT_AUTHORIZED"));
-  EXPECT_EQ(*outside.at("/error/details/authorized_input_roots"), Value(Array{inputs.native()}));
+  EXPECT_EQ(*use("inspect_generation_input", question_about(folder / "brush")).at("/error/code"),
+            Value("PATH_NOT_AUTHORIZED"));
   for (const Path& missing : {inputs / "missing", Path("~/photos"), Path("photos"), folder / "x"})
     for (const Value& question : {question_about(missing), question_about_several(missing)}) {
       const Value nowhere = use("inspect_generation_input", question);
       EXPECT_EQ(*nowhere.at("/error/code"), Value("INVALID_PATH"));
       EXPECT_THAT(*nowhere.at("/error/message")->string(), testing::HasSubstr(missing.native()));
-      EXPECT_TRUE(nowhere.at("/error/details/authorized_input_roots"));
     }
   std::filesystem::create_symlink(elsewhere, photos / "9.jpg");
-  EXPECT_EQ(*use("inspect_generation_input", question_about(photos)).at("/error/message")->string(),
-            "This is a link that leads out of the folder, and isn't read: " +
-                (photos / "9.jpg").native() +
-                "\nAsk the user to copy the file itself into the folder, or to delete the link.");
+  EXPECT_EQ(
+      *use("inspect_generation_input", question_about(photos)).at("/error/message")->string(),
+      "Redirected image escapes the selected input directory: " + (photos / "9.jpg").native());
   EXPECT_EQ(*use("inspect_generation_input", question_about_several(photos)).at("/error/code"),
             Value("PATH_NOT_AUTHORIZED"));
   EXPECT_TRUE(platform::remove_file(elsewhere));
@@ -100,33 +96,23 @@ TEST_F(Creation, ReadsOnlyWhatTheUserHasOpened) {
       << "the folder itself is there";
 }
 
-TEST_F(Creation, SaysHowCapturesAreNamed) {
-  const std::string photos = add_photos(3).native(), video = (inputs / "walk.mp4").native();
-  EXPECT_TRUE(platform::write_new_file(video, "x"));
-  const auto item = [](const char* id, const char* kind, const std::string& path) {
-    return fmt::format(R"({{"id":"{}","source":{{"kind":"{}","path":"{}"}}}})", id, kind, path);
-  };
-  const auto several = [](const std::string& items) {
-    return fmt::format(R"("inputs":{{"mode":"materials","items":[{}]}})", items);
-  };
-  const std::string one = fmt::format(R"("input_path":"{}")", photos);
-  const std::pair<std::string, const char*> cases[] = {
-      {R"("source_project_id":null)", "one of input_path and inputs"},
-      {one + "," + several(item("a", "imageFolder", photos)), "one of input_path and inputs"},
-      {several(item("a", "imageFolder", photos) + "," + item("a", "video", video)),
-       "id of its own"},
-      {several(item("a", "video", photos)), "a is a folder: its kind is imageFolder"},
-      {several(item("a", "imageFolder", video)), "a is a video: its kind is video"},
-      {one + R"(,"generation_policy":{"frameSamplingRatio":5})", "frameSamplingRatio, 0.001 to 1"},
-      {one + R"(,"generation_policy":[7,true])", "expected an object with `version`, "},
-      {R"("inputs":[{"id":"a"}])", "expected an object whose `mode` is one of `materials`, "},
-      {R"("inputs":["materials",[]])", "expected an object whose `mode` is one of `materials`, "}};
-  for (const auto& [members, expected] : cases) {
-    const Value question = value(fmt::format(R"({{"quality":"fast",{}}})", members));
-    const Value told = use("inspect_generation_input", question);
-    ASSERT_TRUE(told.at("/error/message")) << members;
-    EXPECT_THAT(*told.at("/error/message")->string(), testing::HasSubstr(expected));
-  }
+TEST_F(Creation, TakesCapturesInOneOfTwoForms) {
+  const Path photos = add_photos(30);
+  Value both = question_about(photos), twice = question_about_several(photos);
+  both.set("inputs", *twice.find("inputs"));
+  Array& items = *twice.find("inputs")->find("items")->array();
+  items.push_back(items[0]);
+  const std::pair<Value, const char*> cases[] = {
+      {Object{{"quality", "fast"}}, "INVALID_ARGUMENT"},
+      {both, "INVALID_ARGUMENT"},
+      {value(R"({"quality":"fast","inputs":null})"), "INVALID_ARGUMENT"},
+      {value(
+           R"({"quality":"fast","inputs":{"mode":"colmap","input":{"model":"/a","images":"/a"}}})"),
+       "UNSUPPORTED_INPUT"},
+      {twice, "TASK_ERROR"}};
+  for (const auto& [question, expected] : cases)
+    EXPECT_EQ(refusal("inspect_generation_input", *json::compact_text(question)), expected)
+        << *json::compact_text(question);
 }
 
 TEST_F(Creation, SaysWhatIsWrongWithACapture) {
@@ -174,10 +160,12 @@ TEST_F(Creation, MakesOneTaskForOneRequest) {
       const Object given{{"small_images", enough}};
       request.set("answers", single ? given : Object{{"inputs", Object{{"a", given}}}});
     };
-    request.set("answers", nullptr);
     const Value asked = use("create_generation_task", request);
     EXPECT_EQ(*asked.at("/error/code"), Value("CONFIRMATION_REQUIRED"));
     EXPECT_EQ(keys(*asked.at("/error/details/questions")), "small_images");
+    const Value question = single ? question_about(photos) : question_about_several(photos);
+    EXPECT_EQ(*asked.at("/error/details/questions"),
+              *use("inspect_generation_input", question).find("questions"));
     answer(false);
     EXPECT_EQ(code(request), "CONFIRMATION_REQUIRED");
 
@@ -189,15 +177,10 @@ TEST_F(Creation, MakesOneTaskForOneRequest) {
     ASSERT_TRUE(task.find("task_id")) << *json::compact_text(task);
     EXPECT_EQ(*task.find("status"), Value("created"));
 
-    EXPECT_FALSE(task.find("note"));
-
     // With the default policy written out, and without what only an inspection says.
     request.erase("preflight_id");
-    request.set(single ? "inputs" : "input_path", nullptr);
     request.set("generation_policy", value(R"({"version":7,"autoRetryEnabled":true})"));
-    const Value same = use("create_generation_task", request);
-    EXPECT_EQ(*same.find("task_id"), *task.find("task_id"));
-    EXPECT_TRUE(same.find("note")) << "it would be taken for a new one";
+    EXPECT_EQ(*use("create_generation_task", request).find("task_id"), *task.find("task_id"));
     request.set("quality", "high");
     EXPECT_EQ(code(request), "IDEMPOTENCY_CONFLICT");
   }
@@ -233,12 +216,12 @@ TEST_F(Creation, RefusesWhatCannotBe) {
       {with("client_request_id", std::string(257, 'x')), "INVALID_ARGUMENT"},
       {with("note", 1), "INVALID_ARGUMENT"},
       {with("answers", 1), "INVALID_ARGUMENT"},
-      {with("answers", value(R"(["perspective",true])")), "INVALID_ARGUMENT"},
+      {with("answers", nullptr), "INVALID_ARGUMENT"},
       {with("answers", value(R"({"input_projection":"auto"})")), "INVALID_ARGUMENT"},
       {with("answers", value(R"({"input_projection":"equirectangular"})")), "INVALID_PROJECTION"},
       {with("generation_policy", value(R"({"version":3,"autoRetryEnabled":true,
            "frameSamplingFps":2})")),
-       "INVALID_ARGUMENT"},
+       "TASK_ERROR"},
       {with("input_source_identity", "x"), "INPUT_CHANGED"}};
   for (const auto& [request, expected] : cases)
     EXPECT_EQ(code(request), expected) << *json::compact_text(request);

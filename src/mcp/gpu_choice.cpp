@@ -12,14 +12,11 @@ using json::Object;
 using json::Value;
 using process::GpuSelection;
 
-// With the selection to send back, which knows two kinds of cards and no processor.
 Value describe_card(const process::TrainerGpuDevice& card) {
-  const auto selection = json::to_value(engines::gpu_selection_for_device(card));
-  return Object{{"gpu_selection", selection.value_or(nullptr)},
-                {"device_id", card.local_device_id},
+  return Object{{"device_id", card.local_device_id},
                 {"name", card.name},
                 {"vendor", card.vendor},
-                {"device_kind", card.is_processor() ? "processor" : name_of(card.device_kind)},
+                {"device_kind", name_of(card.device_kind)},
                 {"memory_mb", card.total_memory_mb ? Value(*card.total_memory_mb) : Value()},
                 {"colmap", card.colmap_compatible ? "cuda" : "cpu"},
                 {"recommended", card.recommended},
@@ -29,9 +26,11 @@ Value describe_card(const process::TrainerGpuDevice& card) {
 ServiceError question(const process::GpuDeviceList& cards) {
   ServiceError error = ServiceError::of(
       "CONFIRMATION_REQUIRED", "Ask the user to choose a concrete GPU before starting generation.");
-  const Value details = Object{{"question", Object{{"key", "gpu_selection"},
-                                                   {"title", "Choose a GPU for generation"},
-                                                   {"options", describe_cards(cards)}}}};
+  const Value details =
+      Object{{"question", Object{{"key", "gpu_selection"},
+                                 {"title", Object{{"zh-CN", "选择生成使用的显卡"},
+                                                  {"en", "Choose a GPU for generation"}}},
+                                 {"options", describe_cards(cards)}}}};
   error.details = json::compact_text(details).value_or("null");
   return error;
 }
@@ -41,7 +40,7 @@ ServiceError question(const process::GpuDeviceList& cards) {
 ServiceResult<process::GpuDeviceList> find_cards(const AgentContext& context) {
   auto cards = engines::detect_gpu_adapters(context.engines, false, context.cancel);
   if (!cards && is_named(cards.error(), FailureName::kNoCard))
-    return fail("GPU_UNAVAILABLE", "没有找到可以训练模型的显卡");
+    return fail("GPU_UNAVAILABLE", "No Brush-compatible hardware graphics device is available");
   return TRY(std::move(cards));
 }
 
@@ -59,7 +58,7 @@ ServiceResult<GpuSelection> choose_gpu(const AgentContext& context,
   const auto cards = TRY(find_cards(context));
   if (requested) {
     const auto* card = engines::find_selected_gpu(requested, cards);
-    if (!card) return fail("GPU_SELECTION_UNAVAILABLE", "所选的显卡不可用");
+    if (!card) return fail("GPU_SELECTION_UNAVAILABLE", "The selected GPU is no longer available");
     return engines::gpu_selection_for_device(*card);
   }
   const process::TrainerGpuDevice* card = engines::find_selected_gpu(earlier, cards);

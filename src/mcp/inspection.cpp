@@ -4,8 +4,6 @@
 
 #include "base/sha256.h"
 #include "json/json.h"
-#include "mcp/arguments.h"
-#include "media/accepted_files.h"
 #include "pipeline/inputs/authorized_paths.h"
 #include "pipeline/inputs/capture_screening.h"
 #include "pipeline/inputs/input_paths.h"
@@ -50,10 +48,9 @@ Result<std::string> identity_of(const Inspection& inspection) {
 }
 
 ServiceResult<BaseProjectInspection> inspect_project(const AgentContext& context, const Uuid& id) {
-  const auto source = pipeline::validate_base_project(id, context.cancel);
-  if (!source) return std::unexpected(context.tasks.about_missing_project(id, source.error()));
-  TRY(pipeline::authorize_base_project(*source, context.input_roots));
-  return TRY(pipeline::inspect_reshoot_source(*source));
+  const auto source = TRY(pipeline::validate_base_project(id, context.cancel));
+  TRY(pipeline::authorize_base_project(source, context.input_roots));
+  return TRY(pipeline::inspect_reshoot_source(source));
 }
 
 // No link in the folder leads out of it, not even to another folder that agents may read.
@@ -61,26 +58,7 @@ ServiceResult<> check_selected_folder(const Path& folder) {
   for (const std::string& name : TRY(platform::list_folder(folder)))
     if (!is_inside(TRY(platform::real_path(folder / name)), folder))
       return fail("PATH_NOT_AUTHORIZED",
-                  fmt::format("这是指向文件夹之外的链接，不会读取：{}\n"
-                              "请用户把文件本身复制到这个文件夹中，或删除该链接。",
-                              shown(folder / name)));
-  return {};
-}
-
-// Agents name captures in a form of its own, with an id and a kind for each.
-ServiceResult<> check_form(const std::vector<pipeline::CaptureInput>& items,
-                           const pipeline::AuthorizedRoots& roots) {
-  if (!pipeline::have_own_ids(items))
-    return fail("INVALID_ARGUMENT", "Each capture in inputs needs an id of its own");
-  for (const pipeline::CaptureInput& item : items) {
-    const auto* video = std::get_if<pipeline::VideoFile>(&item.source.value);
-    const auto* folder = std::get_if<pipeline::ImageFolder>(&item.source.value);
-    if (video && platform::is_folder(TRY(pipeline::authorize_material_path(video->path, roots))))
-      return fail("INVALID_ARGUMENT", item.id + " is a folder: its kind is imageFolder");
-    if (folder && media::is_supported_video_file(folder->path) &&
-        !platform::is_folder(TRY(pipeline::authorize_material_path(folder->path, roots))))
-      return fail("INVALID_ARGUMENT", item.id + " is a video: its kind is video");
-  }
+                  "Redirected image escapes the selected input directory: " + shown(folder / name));
   return {};
 }
 
@@ -92,7 +70,6 @@ ServiceResult<Inspection> inspect(const AgentContext& context,
   pipeline::GenerationInputs inputs = request.inputs;
   if (!std::holds_alternative<pipeline::CaptureInputs>(inputs.value))
     return std::unexpected(Error::of(Error::Kind::kColmapDisabled));
-  TRY(check_form(std::get<pipeline::CaptureInputs>(inputs.value).items, context.input_roots));
   TRY(pipeline::authorize_request_paths(inputs, context.input_roots));
   TRY(pipeline::refuse_colmap_inputs(inputs));
   TRY(pipeline::make_input_paths_absolute(inputs));
@@ -101,7 +78,7 @@ ServiceResult<Inspection> inspect(const AgentContext& context,
                    .policy = request.generation_policy.value_or(presets::GenerationPolicy()),
                    .captures = std::get<pipeline::CaptureInputs>(inputs.value).items,
                    .quality = request.quality};
-  found.policy = TRY(read_policy(found.policy));
+  found.policy = TRY(presets::current_policy(found.policy));
   if (request.base_project_id)
     found.project = TRY(inspect_project(context, *request.base_project_id));
   process::RunContext run = context.caller().context();

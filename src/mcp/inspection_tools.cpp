@@ -6,7 +6,6 @@
 #include "mcp/gps_status.h"
 #include "mcp/gpu_choice.h"
 #include "mcp/questions.h"
-#include "mcp/words.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/reshoot/base_project/capture_probe.h"
 #include "project/default_gpu.h"
@@ -30,25 +29,17 @@ media::FramePlan frame_plan(const pipeline::CaptureAnalysis& capture) {
 }
 
 template <class T>
-Result<Value> value_for_agent(const T& analysis) {
+Result<Value> without_preview(const T& analysis) {
   Value value = TRY(json::to_value(analysis));
-  if (Value* detection = value.find("projectionDetection")) {
-    detection->erase("previewJpeg");
-    detection->erase("sourceIdentity");  // which is told beside it
-  }
-  value.erase("legacyIdentity");
-  value.erase("warnings");  // they are told in English
-  value.erase("beside");
+  if (Value* detection = value.find("projectionDetection")) detection->erase("previewJpeg");
   return value;
 }
 
 Result<Value> estimate(const Inspection& found, const process::GpuDeviceList& cards) {
   const auto settings = TRY(project::load_app_settings()).hardware;
-  auto estimate = pipeline::estimate_materials_generation_time(
+  return json::to_value(pipeline::estimate_materials_generation_time(
       found.captures, found.analyses, found.quality, project::default_card(settings, cards),
-      found.project ? found.project->source_image_count : 0);
-  if (estimate) estimate->basis = in_english(estimate->basis);
-  return json::to_value(estimate);
+      found.project ? found.project->source_image_count : 0));
 }
 
 // What both answers have in common.
@@ -61,10 +52,6 @@ ServiceResult<Value> describe(const Inspection& found, const process::GpuDeviceL
   answer.set("source", TRY(json::to_value(found.project)));
   answer.set("generation_policy", TRY(json::to_value(found.policy)));
   answer.set("questions", TRY(open_questions(found, {})));
-  Array warnings;
-  for (const std::string& warning : pipeline::capture_warnings(found.captures, found.analyses))
-    warnings.emplace_back(in_english(warning));
-  answer.set("warnings", std::move(warnings));
   return answer;
 }
 
@@ -73,15 +60,15 @@ ServiceResult<Value> inspect_path(const AgentContext& context, const tasks::Insp
   const auto cards = TRY(find_cards(context));
   Value answer = TRY(describe(found, cards));
   const auto& capture = found.analyses[0];
-  Value input = TRY(value_for_agent(pipeline::InputAnalysis{
+  const Value input = TRY(without_preview(pipeline::InputAnalysis{
       .input_type = capture.video ? ProjectInputType::kVideo : ProjectInputType::kImages,
       .video = capture.video,
       .image_sequence = capture.image_sequence,
       .projection_detection = capture.projection_detection}));
-  Value plan = Object();
+  Value plan = input;
   plan.set("plan", TRY(json::to_value(frame_plan(capture))));
   plan.set("estimate", TRY(estimate(found, cards)));
-  answer.set("input", std::move(input));
+  answer.set("input", input);
   answer.set("plan", std::move(plan));
   answer.set("gps",
              gps_status(pipeline::primary_input_path({pipeline::CaptureInputs{found.captures}}),
@@ -97,7 +84,8 @@ ServiceResult<Value> inspect_captures(const AgentContext& context,
   Array captures;
   uint64_t frames = 0;
   for (const auto& capture : found.analyses) {
-    captures.push_back(TRY(value_for_agent(capture)));
+    captures.push_back(TRY(without_preview(capture)));
+    for (const char* more : {"warnings", "beside"}) captures.back().erase(more);
     frames += frame_plan(capture).estimated_frames;
   }
   Value input = Object{{"materials", std::move(captures)}, {"colmap", nullptr}};
@@ -113,8 +101,8 @@ ServiceResult<Value> inspect_captures(const AgentContext& context,
 
 }  // namespace
 
-ServiceResult<Value> inspect_generation_input(const AgentContext& context, const Value& given) {
-  const Value arguments = TRY(capture_arguments(given));
+ServiceResult<Value> inspect_generation_input(const AgentContext& context, const Value& arguments) {
+  TRY(check_capture_choice(arguments));
   if (arguments.find("inputs"))
     return inspect_captures(context, TRY(read_arguments<tasks::InspectCaptures>(arguments)));
   return inspect_path(context, TRY(read_arguments<tasks::InspectPath>(arguments)));
@@ -130,7 +118,7 @@ ServiceResult<Value> inspect_reshoot_input(const AgentContext& context,
   const auto settings = TRY(project::load_app_settings()).hardware;
   const bool images = !found.analyses[0].video;
   process::RunContext run = context.caller().context();
-  auto probe = TRY(pipeline::analyze_reshoot_materials(
+  const auto probe = TRY(pipeline::analyze_reshoot_materials(
       context.engines,
       {.base_project_id = request.base_project_id,
        .path = pipeline::primary_input_path({pipeline::CaptureInputs{found.captures}}),
@@ -139,8 +127,7 @@ ServiceResult<Value> inspect_reshoot_input(const AgentContext& context,
        .policy = found.policy,
        .card = project::default_card(settings, cards)},
       run));
-  probe.estimate.basis = in_english(probe.estimate.basis);
-  Value input = TRY(value_for_agent(probe));
+  Value input = TRY(without_preview(probe));
   input.set(images ? "duration" : "imageCount", nullptr);
   Value answer = Object{{"input", std::move(input)}};
   answer.set("source", TRY(json::to_value(found.project)));

@@ -67,7 +67,9 @@ Value discover() {
   return found;
 }
 
-Value tool_result(Value content, bool failed) {
+// With the members of all objects in the order of their keys, whoever has made the reply.
+Value tool_result(const Value& reply, bool failed) {
+  Value content = json::to_value(reply).value_or(reply);
   const auto text = json::compact_text(content);
   return Object{{"content", Array{Object{{"type", "text"}, {"text", text.value_or("null")}}}},
                 {"structuredContent", std::move(content)},
@@ -80,8 +82,8 @@ Answer use_tool(const AgentContext& context, const Value& parameters) {
   if (arguments && arguments->is_null()) arguments = nullptr;
   if (!name || !name->string() || (arguments && !arguments->object()))
     return std::unexpected(ProtocolError{kInvalidParameters, "Invalid tool call"});
-  auto reply = call_agent_tool(context, *name->string(), arguments ? *arguments : Object());
-  if (reply) return tool_result(*std::move(reply), false);
+  const auto reply = call_agent_tool(context, *name->string(), arguments ? *arguments : Object());
+  if (reply) return tool_result(*reply, false);
   return tool_result(Object{{"error", describe_failure(context, reply.error(),
                                                        arguments ? *arguments : Object())}},
                      true);

@@ -2,6 +2,7 @@
 
 #include "mcp/test_agent.h"
 #include "mcp/words.h"
+#include "wording/failure.h"
 #include "wording/test_failures.h"
 
 namespace torvane::mcp {
@@ -46,19 +47,22 @@ TEST_F(Protocol, RefusesOnlyWhatItDoesNotKnow) {
   EXPECT_EQ(answer_message(context, value("7"))->at("/error/code")->number(), -32600);
 }
 
-TEST_F(Protocol, DescribesItsTools) {
+TEST_F(Protocol, SaysWhatToolsTake) {
   const Value listed = ask("tools/list", Object{{"cursor", "x"}});
-  std::vector<std::string> names;
-  for (const Value& tool : *listed.at("/result/tools")->array()) {
-    names.push_back(*tool.find("name")->string());
-    EXPECT_FALSE(json::compact_text(tool)->contains("\"shape\"")) << names.back();
-  }
-  EXPECT_THAT(names,
-              testing::ElementsAre("get_app_status", "inspect_generation_input",
-                                   "inspect_reshoot_input", "create_generation_task", "start_task",
-                                   "resume_task", "start_model_export", "get_model_export_status",
-                                   "confirm_model_export", "cancel_model_export", "list_tasks",
-                                   "get_task_status", "read_task_logs", "cancel_task"));
+  EXPECT_EQ(*listed.at("/result/tools"), tool_catalogue());
+  EXPECT_FALSE(listed.at("/result/nextCursor"));
+
+  const std::pair<const char*, bool> arguments[] = {
+      {R"({"quality":"fast","input_path":"/a"})", true},
+      {R"({"input_path":"/a"})", false},
+      {R"({"quality":"fast","inputs":{"mode":"materials","items":[
+          {"id":"a","source":{"kind":"video","path":"/a"}}]}})",
+       true},
+      {R"({"quality":"fast","inputs":{"mode":"colmap","input":{}}})", false},
+      {R"({"quality":"fast","input_path":"/a","gpuSelection":{}})", false}};
+  const Value& schema = schema_of("inspect_generation_input", "inputSchema");
+  for (const auto& [text, fits] : arguments)
+    EXPECT_EQ(misfit(value(text), schema).empty(), fits) << text << misfit(value(text), schema);
 }
 
 TEST_F(Protocol, TellsFailuresInTheWordsOfTheWindow) {
@@ -66,9 +70,8 @@ TEST_F(Protocol, TellsFailuresInTheWordsOfTheWindow) {
   for (const auto& [error, english, _] : wording::failure_cases()) {
     const auto refused = describe_failure(context, error);
     EXPECT_THAT(*refused.find("message")->string(), testing::StartsWith(english));
-    const wording::StoredFailure stored{.code = "", .message = wording::text_with_facts(error)};
-    const auto ended = describe_failure(context, stored, std::nullopt);
-    EXPECT_EQ(*ended.find("message"), Value(english));
+    const tasks::TaskError stored{.code = "", .message = wording::text_with_facts(error)};
+    EXPECT_EQ(told_to_agents(context, stored, std::nullopt), english);
   }
 }
 
@@ -85,17 +88,17 @@ TEST_F(Protocol, TellsFailuresWithoutWhatIsPrivate) {
     error.details = details;
     const Value failure = describe_failure(context, error);
     EXPECT_EQ(*failure.find("details"), value(told));
-    EXPECT_EQ(*failure.find("message"), Value("at [REDACTED]."));
+    EXPECT_EQ(*failure.find("message"), Value("at [REDACTED]"));
   }
   // What lies in its own folders the agent knows.
   const std::string own = inputs.native();
   error.message = fmt::format("{0}/a b.jpg {0} {0}2/c.jpg：/etc/hosts {0}/d: file:///b", own);
   EXPECT_EQ(*describe_failure(context, error).find("message")->string(),
-            fmt::format("{0}/a b.jpg {0} [REDACTED][REDACTED] {0}/d: file:[REDACTED].", own));
+            fmt::format("{0}/a b.jpg {0} [REDACTED][REDACTED] {0}/d: file:[REDACTED]", own));
   // Sentences name the program's own files.
   error.message = "the project.json in /home/ann/x, not garden.json";
   EXPECT_EQ(*describe_failure(context, error).find("message"),
-            Value("the project.json in [REDACTED] not [REDACTED]."));
+            Value("the project.json in [REDACTED] not [REDACTED]"));
 }
 
 TEST_F(Protocol, RefusesWrongArguments) {
@@ -113,31 +116,10 @@ TEST_F(Protocol, RefusesWrongArguments) {
   for (const auto& [tool, arguments, code] : cases)
     EXPECT_EQ(refusal(tool, arguments), code) << tool << arguments;
 
-  const std::tuple<const char*, const char*, const char*> reasons[] = {
-      {"get_task_status", R"({"task_id":5})",
-       "task_id: invalid type, expected a string. The reply of list_tasks has it"},
-      {"get_task_status", "{}", "missing field `task_id`"},
-      {"get_task_status", R"({"task_id":"garden"})",
-       "task_id: UUID parsing failed: `garden` is no formatted UUID. The reply of list_tasks has "
-       "it"},
-      {"inspect_generation_input", R"({"quality":"fast","inputs":["/a b/c"]})",
-       "inputs: invalid type, expected an object whose `mode` is one of `materials`, `colmap`"},
-      {"start_task", R"({"task_id":"6a9a3e1c-0000-4000-8000-000000000000","gpuSelection":{}})",
-       "unknown field `gpuSelection`, expected one of `task_id`, `retry_failed_run_id`, "
-       "`gpu_selection`"},
-      {"inspect_generation_input", R"({"quality":"best","input_path":"/a"})",
-       "quality: unknown variant `best`, expected one of `fast`, `balanced`, `high`"},
-      {"create_generation_task",
-       R"({"quality":"fast","input_path":"/a","client_request_id":"x","answers":{"inputs":{}}})",
-       "answers: unknown field `inputs`, expected one of `input_projection`, `small_images`, "
-       "`image_order`, `model_condition`, `camera_relation`"}};
-  for (const auto& [tool, arguments, reason] : reasons) {
-    const Value told = use(tool, value(arguments));
-    EXPECT_EQ(*told.at("/error/message"),
-              Value(fmt::format("The tool's arguments are invalid: {}.", reason)));
-  }
-  const Value long_one = use("get_task_status", Object{{"task_id", std::string(100'000, 'x')}});
-  EXPECT_LT(json::compact_text(long_one)->size(), 300u);
+  EXPECT_EQ(
+      *use("get_task_status", value(R"({"task_id":5})")).find("error"),
+      value(
+          R"({"code":"INVALID_ARGUMENT","message":"The tool's arguments are invalid","run_id":null,"task_id":null})"));
   EXPECT_TRUE(use("list_tasks", value(R"({"limit":5.0})")).find("tasks")) << "5.0 is an integer";
   EXPECT_EQ(refusal("list_tasks", R"({"limit":5.5})"), "INVALID_ARGUMENT");
 }

@@ -13,22 +13,24 @@ using json::Value;
 using pipeline::CaptureAnswer;
 using pipeline::CaptureQuestion;
 
-std::string in_words(const std::string& key, uint64_t count = 0) {
-  return wording::localized_text(key, count).english;
+Result<Value> in_words(const std::string& key, uint64_t count = 0) {
+  return json::to_value(wording::localized_text(key, count));
 }
 
-Value model_condition() {
+Result<Value> model_condition() {
   Array options;
   for (const char* value : {"appearance", "geometry", "unsure", "good"}) {
     const std::string label = std::string("reshoot.condition.") + value;
-    options.push_back(Object{
-        {"value", value}, {"label", in_words(label)}, {"description", in_words(label + "Hint")}});
+    Value option = Object{{"value", value}};
+    option.set("label", TRY(in_words(label)));
+    option.set("description", TRY(in_words(label + "Hint")));
+    options.push_back(std::move(option));
   }
-  return Object{{"source_id", ""},
-                {"key", name_of(FailureName::kModelCondition)},
-                {"title", in_words("reshoot.conditionTitle")},
-                {"description", nullptr},
-                {"options", std::move(options)}};
+  Value question = Object{{"source_id", ""}, {"key", name_of(FailureName::kModelCondition)}};
+  question.set("title", TRY(in_words("reshoot.conditionTitle")));
+  question.set("description", nullptr);
+  question.set("options", std::move(options));
+  return question;
 }
 
 // What an agent sends back for it.
@@ -39,16 +41,18 @@ Value value_of(const CaptureAnswer& answer) {
   return true;
 }
 
-Value in_words(const CaptureQuestion& question, const std::string& capture) {
+Result<Value> in_words(const CaptureQuestion& question, const std::string& capture) {
   Array options;
-  for (const auto& [label, answer] : question.options)
-    options.push_back(
-        Object{{"value", value_of(answer)}, {"label", in_words(label, question.count)}});
-  return Object{{"source_id", capture},
-                {"key", name_of(question.key)},
-                {"title", in_words(question.title, question.count)},
-                {"description", in_words(question.description, question.count)},
-                {"options", std::move(options)}};
+  for (const auto& [label, answer] : question.options) {
+    Value option = Object{{"value", value_of(answer)}};
+    option.set("label", TRY(in_words(label, question.count)));
+    options.push_back(std::move(option));
+  }
+  Value asked = Object{{"source_id", capture}, {"key", name_of(question.key)}};
+  asked.set("title", TRY(in_words(question.title, question.count)));
+  asked.set("description", TRY(in_words(question.description, question.count)));
+  asked.set("options", std::move(options));
+  return asked;
 }
 
 VideoProjection projection_of(const pipeline::CaptureInput& capture,
@@ -77,12 +81,12 @@ ServiceResult<Array> open_questions(const Inspection& inspection,
                                     const tasks::AllAnswers& answers) {
   const bool is_added = inspection.project.has_value();
   Array asked;
-  if (is_added && !answers.model_condition) asked.push_back(model_condition());
+  if (is_added && !answers.model_condition) asked.push_back(TRY(model_condition()));
   for (size_t i = 0; i < inspection.captures.size(); ++i) {
     const auto& [capture, analysis] = std::tie(inspection.captures[i], inspection.analyses[i]);
     const auto known = with_answers(capture, analysis, answers.about(capture.id));
     for (const CaptureQuestion& question : pipeline::capture_questions(analysis, is_added))
-      if (is_open(question, known)) asked.push_back(in_words(question, capture.id));
+      if (is_open(question, known)) asked.push_back(TRY(in_words(question, capture.id)));
   }
   if (inspection.single_path)
     for (Value& question : asked) question.erase("source_id");

@@ -3,6 +3,7 @@
 
 #include "mcp/agent_context.h"
 #include "tasks/logs/log_reader.h"
+#include "tasks/start_reply.h"
 
 namespace torvane::mcp {
 
@@ -35,9 +36,11 @@ struct ResumeRequest {
 ServiceResult<json::Value> list_tasks(const AgentContext& context, const ListRequest& request);
 ServiceResult<json::Value> get_task_status(const AgentContext& context, const TaskRequest& request);
 ServiceResult<json::Value> cancel_task(const AgentContext& context, const CancelRequest& request);
-ServiceResult<json::Value> start_task(const AgentContext& context, const StartTaskRequest& request);
-ServiceResult<json::Value> resume_task(const AgentContext& context, const ResumeRequest& request);
-ServiceResult<json::Value> read_task_logs(const AgentContext& context,
-                                          const tasks::LogRequest& request);
+ServiceResult<tasks::TaskStartReply> start_task(const AgentContext& context,
+                                                const StartTaskRequest& request);
+ServiceResult<tasks::TaskStartReply> resume_task(const AgentContext& context,
+                                                 const ResumeRequest& request);
+ServiceResult<tasks::LogPage> read_task_logs(const AgentContext& context,
+                                             const tasks::LogRequest& request);
 
 }  // namespace torvane::mcp

@@ -29,11 +29,14 @@ TEST_F(TaskTools, RunATaskAndTellOfIt) {
   EXPECT_EQ(use("read_task_logs", with_task(id)).find("run_id")->string()->size(), 36u);
   for (const char* hidden : {"recent_events", "client_request_id", "request_parameters"})
     EXPECT_FALSE(task.find(hidden)) << hidden;
+  const Value& told = *schema_of("get_task_status", "outputSchema").find("anyOf");
+  for (const auto& [name, _] : *told.array()->front().find("properties")->object())
+    EXPECT_TRUE(task.find(name)) << name;
 
   Value earlier = with_task(id);
   earlier.set("run_id", *task.find("task_id"));
   EXPECT_THAT(*use("cancel_task", earlier).at("/error/message")->string(),
-              testing::StartsWith("That is not the task's latest run, so nothing was cancelled."));
+              testing::StartsWith("That is not the task's latest run, so nothing was cancelled"));
 
   // What was trained with one card is not said to have been trained with another.
   const std::string revision = *json::compact_text(*task.find("revision"));
@@ -53,26 +56,26 @@ class FailingRun : public Agent {
         }) {}
 };
 
-TEST_F(FailingRun, TellsBesideItsLogsWhatWasWrong) {
+TEST_F(FailingRun, TellsHowEachRunHasEnded) {
   const Value task = Object{{"task_id", add_task(add_video()).text()}};
   EXPECT_EQ(*use("start_task", task).find("accepted"), Value(true));
   tasks.wait_until_idle();
-  const Value status = use("get_task_status", task), logs = use("read_task_logs", task);
-  ASSERT_TRUE(status.at("/error/message")) << *json::compact_text(status);
-  ASSERT_TRUE(logs.find("error")) << *json::compact_text(logs);
-  EXPECT_EQ(*logs.find("error"), *status.find("error"));
+  const Value failed = use("get_task_status", task);
+  ASSERT_TRUE(failed.at("/error/message")) << *json::compact_text(failed);
+  for (const char* null : {"exit_code", "classification", "failure_id"})
+    EXPECT_TRUE(failed.find("error")->find(null)) << null;
 
   const Value again = use("start_task", task);
   EXPECT_EQ(*again.find("accepted"), Value(false));
-  EXPECT_THAT(*again.find("note")->string(), testing::HasSubstr("resume_task"));
   Value next = task;
   next.set("expected_run_id", *again.find("run_id"));
   EXPECT_EQ(*use("resume_task", next).find("accepted"), Value(true));
   tasks.wait_until_idle();
-  EXPECT_EQ(*use("get_task_status", task).find("earlier_runs"),
-            Value(Array{Object{{"code", *status.at("/error/code")},
-                               {"run_id", *again.find("run_id")},
-                               {"status", "failed"}}}));
+  const Value runs = *use("get_task_status", task).find("runs");
+  ASSERT_EQ(runs.array()->size(), 2u);
+  EXPECT_EQ(*runs.at("/0/error"), *failed.find("error"));
+  EXPECT_TRUE(runs.at("/0/continued_from_status")->is_null());
+  EXPECT_EQ(*runs.at("/1/continued_from_status"), Value("failed"));
 }
 
 TEST_F(FailingRun, NamesADamagedFile) {
@@ -94,10 +97,7 @@ TEST_F(TaskTools, NameTheRunThatIsMeant) {
        {std::pair{"cancel_task", "run_id"}, {"resume_task", "expected_run_id"}}) {
     Value request = never_run;
     request.set(run, *never_run.find("task_id"));
-    const Value refused = use(tool, request);
-    EXPECT_EQ(*refused.at("/error/code"), Value("STALE_RUN_ID"));
-    EXPECT_THAT(*refused.at("/error/message")->string(),
-                testing::StartsWith("The task has not run yet.\n"));
+    EXPECT_EQ(refusal(tool, *json::compact_text(request)), "STALE_RUN_ID") << tool;
   }
 }
 
@@ -131,19 +131,17 @@ TEST_F(TaskTools, SayThatAModelWasDeleted) {
   ASSERT_TRUE(tasks.delete_project(source.paths.id));
   const Value task = with_task(*Uuid::parse(*before.find("task_id")->string()));
   EXPECT_EQ(*use("get_task_status", task).find("project_deleted"), Value(true));
-  EXPECT_TRUE(use("read_task_logs", task).find("note"));
   Value again = task;
   again.set("expected_run_id", *before.find("run_id"));
-  EXPECT_EQ(refusal("start_task", *json::compact_text(task)), "PROJECT_DELETED");
-  EXPECT_EQ(refusal("resume_task", *json::compact_text(again)), "PROJECT_DELETED");
+  EXPECT_EQ(*use("start_task", task).find("accepted"), Value(false));
+  EXPECT_EQ(refusal("resume_task", *json::compact_text(again)), "TASK_NOT_RESUMABLE");
   const Value more = Object{{"input_path", add_video().native()},
                             {"quality", "fast"},
                             {"source_project_id", source.paths.id.text()}};
-  EXPECT_EQ(refusal("inspect_generation_input", *json::compact_text(more)), "PROJECT_DELETED");
+  EXPECT_EQ(refusal("inspect_generation_input", *json::compact_text(more)), "TASK_ERROR");
 
   std::filesystem::rename(folder / "data/Trash/files/garden", source.paths.root);
   EXPECT_EQ(*use("get_task_status", task).find("project_deleted"), Value(false)) << "restored";
-  EXPECT_NE(refusal("inspect_generation_input", *json::compact_text(more)), "PROJECT_DELETED");
 }
 
 TEST_F(TaskTools, ListPageByPage) {
@@ -160,71 +158,48 @@ TEST_F(TaskTools, ListPageByPage) {
   EXPECT_EQ(use("list_tasks", Object{{"cursor", last}}).find("tasks")->array()->size(), 0u);
 }
 
-TEST_F(TaskTools, StayShortInTheConversation) {
-  const std::string project = (folder / "projects/Garden behind the house (2)").native();
+TEST_F(TaskTools, ShortenWhatARunHasUsed) {
+  Value source = value(R"({"id":"a","bridgeFrameCount":2,"names":["1","2","3"],"video":{"fps":5},
+      "frames":{"samplingFps":2.0,"selectedFrames":[1]},"originals":[]})");
+  Array cameras;
+  for (int i = 0; i < 100; ++i) cameras.emplace_back(i);
+  source.set("cameraIds", cameras);
   tasks::TaskRecord task = *tasks.find(add_task(add_video()));
-  task.status = TaskStatus::kRunning;
-  task.stage = PipelineStage::kTrainingSplats;
-  task.run_id = task.project_id = task.task_id;
-  task.project_path = project;
-  task.progress = task.estimated_progress = 71.5;
-  task.eta_seconds = 321.5;
-  task.current = 1234;
-  task.total = 30'000;
-  task.unit = "steps";
-  task.resolved_hardware = process::ResolvedHardwarePlan{.device_name = "GeForce RTX 4070"};
-  task.runs.resize(9);
-  task.recent_events = {{.run_id = task.run_id,
-                         .stage = PipelineStage::kTrainingSplats,
-                         .progress = 71.5,
-                         .stage_progress = 4}};
-  Array names;
-  for (int i = 0; i < 500; ++i) names.emplace_back(fmt::format("frame_{:010}.jpg", i));
-  task.actual_configuration = Object{{"dataset_identity", std::move(names)}};
-  const auto length = [](const Value& reply) { return json::compact_text(reply)->size(); };
-  const Value running = *describe_task(context, task);
-  EXPECT_EQ(misfit(running, schema_of("get_task_status", "outputSchema")), "");
-  EXPECT_EQ(running.find("progress")->number(), 4) << "of the stage";
-  EXPECT_EQ(running.find("eta_seconds")->number(), 321.5);
-  EXPECT_LT(length(running), 1500u);
+  const auto view = [&](const Array& sources) {
+    task.actual_configuration =
+        Object{{"inputs", Object{{"sources", sources}, {"recoverySources", 1}}}};
+    return *describe_task(context, task)->find("actual_configuration");
+  };
+  const Value one = view({source});
+  const Value shown = one.at("/inputs/sources")->array()->at(0);
+  EXPECT_EQ(shown.find("camera_ids")->array()->size(), 64u);
+  EXPECT_EQ(shown.find("camera_count")->number(), 100);
+  EXPECT_EQ(shown.find("bridge_count")->number(), 2);
+  EXPECT_EQ(shown.find("prepared_count")->number(), 3);
+  EXPECT_EQ(shown.at("/frame_plan/sampling_fps")->number(), 2);
+  EXPECT_EQ(one.at("/frame_plan/sampling_fps")->number(), 2);
+  EXPECT_FALSE(one.at("/inputs/recovery_sources"));
+  EXPECT_TRUE(view({source, source}).find("frame_plan")->is_null());
 
-  task.status = TaskStatus::kFailed;
-  task.error = {.code = "brush_out_of_memory",
-                .message = "GPU memory was exhausted during training.\npath=" + project,
-                .failed_stage = PipelineStage::kTrainingSplats,
-                .engine = PipelineEngine::kBrush,
-                .exit_code = 1,
-                .classification = "brush_out_of_memory",
-                .classification_is_heuristic = true};
-  const Value failed = *describe_task(context, task);
-  EXPECT_THAT(*failed.at("/error/message")->string(), testing::HasSubstr(project));
-  EXPECT_LT(length(failed), 1500u);
-  EXPECT_LT(length(*list_task(context, task)), 800u);
-  EXPECT_EQ(*failed.find("trains_on"), Value("GeForce RTX 4070"));
-  task.resolved_hardware->device_vendor = "processor";
-  EXPECT_EQ(*describe_task(context, task)->find("trains_on"), Value("processor"));
-
-  task.result = Object{{"warning", "已损坏的图片没有使用：2.jpg"}};
-  EXPECT_EQ(*describe_task(context, task)->find("result"),
-            value(R"({"warning":"Damaged pictures were left out: 2.jpg"})"));
+  task.runs = {{}};
+  for (int i = 0; i < 9; ++i)
+    task.runs[0].brush_executions.push_back({.exit_code = i, .backend = "vulkan"});
+  const Value run = describe_task(context, task)->find("runs")->array()->at(0);
+  EXPECT_EQ(*run.find("brush_executions_truncated"), Value(true));
+  EXPECT_EQ(run.find("brush_executions")->array()->size(), 8u);
+  EXPECT_EQ(run.find("brush_executions")->array()->at(0).find("exit_code")->number(), 1);
 }
 
-TEST_F(TaskTools, ListAllCapturesAndTheModelThatTheyAreAddedTo) {
+TEST_F(TaskTools, TellFailuresWithoutWhatIsPrivate) {
   tasks::TaskRecord task = *tasks.find(add_task(add_video()));
-  EXPECT_FALSE(list_task(context, task)->find("other_input_paths"));
-  const Value inputs = value(R"({"mode":"materials","items":[
-      {"id":"a","source":{"kind":"video","path":"/a/walk.mp4"}},
-      {"id":"b","source":{"kind":"imageFolder","path":"/a/photos"}},
-      {"id":"c","source":{"kind":"images","paths":["/a/more/1.jpg","/a/more/2.jpg"]}}]})");
-  task.base_project_id = task.task_id;
-  task.request_parameters = Object{{"inputs", inputs}};
-  const Value asked = *list_task(context, task);
-  EXPECT_EQ(*asked.find("other_input_paths"), value(R"(["/a/photos","/a/more"])"));
-  EXPECT_EQ(*asked.find("source_project_id"), Value(task.task_id.text()));
-  // Of a project that was found, only that tells.
-  task.request_parameters.reset();
-  task.actual_configuration = Object{{"inputs", Object{{"request", inputs}}}};
-  EXPECT_EQ(*list_task(context, task)->find("other_input_paths"), *asked.find("other_input_paths"));
+  task.project_path = folder / "projects/garden";
+  task.error = {.code = "pipeline_failed",
+                .message = fmt::format("at /home/ann/x, not at {}", task.project_path->native())};
+  task.runs = {{.error = task.error}};
+  const Value told = *describe_task(context, task);
+  EXPECT_EQ(*told.at("/error/message"),
+            Value(fmt::format("at [REDACTED] not at {}.", task.project_path->native())));
+  EXPECT_EQ(*told.at("/runs/0/error"), *told.find("error"));
 }
 
 TEST_F(TaskTools, AskTheUserWhichCardTrains) {
@@ -238,13 +213,14 @@ TEST_F(TaskTools, AskTheUserWhichCardTrains) {
   ASSERT_EQ(cards->array()->size(), 2u);
 
   Value chosen = with_task(id);
-  Value selection = *cards->array()->at(1).find("gpu_selection");
-  selection.set("deviceKind", "integratedGpu");
-  chosen.set("gpu_selection", selection);
-  EXPECT_EQ(refusal("start_task", *json::compact_text(chosen)), "GPU_SELECTION_UNAVAILABLE");
-  // As the question has it.
-  chosen.set("gpu_selection", *cards->array()->at(1).find("gpu_selection"));
-  EXPECT_EQ(*use("start_task", chosen).at("/accepted"), Value(true));
+  const auto choose = [&](const char* kind) {
+    chosen.set("gpu_selection", Object{{"localDeviceId", *cards->array()->at(1).find("device_id")},
+                                       {"deviceKind", kind},
+                                       {"selectionConfidence", "ordered"}});
+    return use("start_task", chosen);
+  };
+  EXPECT_EQ(*choose("integratedGpu").at("/error/code"), Value("GPU_SELECTION_UNAVAILABLE"));
+  EXPECT_EQ(*choose("discreteGpu").at("/accepted"), Value(true));
   tasks.wait_until_idle();
 }
 

@@ -1,12 +1,7 @@
 #include "mcp/task_view.h"
 
-#include <ranges>
-
 #include "json/json.h"
 #include "mcp/words.h"
-#include "pipeline/inputs/input_paths.h"
-#include "pipeline/run/readiness.h"
-#include "tasks/records/task_order.h"
 
 namespace torvane::mcp {
 namespace {
@@ -16,126 +11,180 @@ using json::Object;
 using json::Value;
 using tasks::TaskRecord;
 
-constexpr size_t kEarlierRuns = 8;  // the latest
+constexpr size_t kExecutions = 8;  // of the trainer, for each run
+constexpr size_t kCameras = 64;    // for each capture
 
-// Of the stage; the record's own is that of the whole run.
-std::optional<float> stage_progress(const TaskRecord& task) {
-  for (const auto& event : task.recent_events | std::views::reverse) {
-    if (event.stage != task.stage || event.run_id != task.run_id) break;
-    if (event.stage_progress) return event.stage_progress;
+// What a run remembers of itself has the names of its own documents; agents know only one style.
+Value in_snake_case(const Value& value) {
+  if (const auto* items = value.array()) {
+    Array renamed;
+    for (const Value& item : *items) renamed.push_back(in_snake_case(item));
+    return renamed;
   }
-  return std::nullopt;
+  const auto* members = value.object();
+  if (!members) return value;
+  Object renamed;
+  for (const auto& [name, member] : *members) {
+    std::string snake;
+    for (const char c : name) {
+      const bool capital = c >= 'A' && c <= 'Z';
+      if (capital) snake += '_';
+      snake += capital ? static_cast<char>(c - 'A' + 'a') : c;
+    }
+    renamed.emplace_back(std::move(snake), in_snake_case(member));
+  }
+  return renamed;
 }
 
-Value describe_result(const Value& result) {
-  Value view = Object();
-  for (const auto& [name, shown] : {std::pair{"finalPly", "final_ply"},
-                                    {"fileSize", "file_size"},
-                                    {"splatCount", "splat_count"},
-                                    {"inputImages", "input_images"},
-                                    {"registeredImages", "registered_images"}})
-    if (const Value* found = result.find(name); found && !found->is_null()) view.set(shown, *found);
-  if (const Value* warning = result.find("warning"); warning && warning->string())
-    view.set("warning", in_english(*warning->string()));
+Value member(const Value& of, std::string_view pointer) {
+  const Value* found = of.at(pointer);
+  return found ? *found : Value();
+}
+
+Object members(const Value& of, std::initializer_list<const char*> names) {
+  Object copied;
+  for (const char* name : names) copied.emplace_back(name, member(of, std::string("/") + name));
+  return copied;
+}
+
+Value count(const Value& list) { return list.array() ? Value(list.array()->size()) : Value(); }
+
+std::optional<Value> frame_plan(const Value& source) {
+  const Value* frames = source.find("frames");
+  if (member(source, "/video").is_null() || !frames || !frames->object()) return std::nullopt;
+  return members(*frames, {"sampling_fps", "retention_ratio", "estimated_frames",
+                           "initial_extracted_frames", "extracted_frames", "rescue_max_frames",
+                           "bridge_source_frames", "minimum_frame_override_applied"});
+}
+
+Value describe_source(const Value& source) {
+  Object view = members(source, {"id", "identity", "projection", "adopted", "camera_assignment",
+                                 "video", "dimensions"});
+  Value cameras = member(source, "/camera_ids");
+  view.emplace_back("prepared_count", count(member(source, "/names")));
+  view.emplace_back("bridge_count", member(source, "/bridge_frame_count"));
+  view.emplace_back("camera_count", count(cameras));
+  if (auto* ids = cameras.array()) {
+    if (ids->size() > kCameras) ids->resize(kCameras);
+  } else {
+    cameras = nullptr;
+  }
+  view.emplace_back("camera_ids", std::move(cameras));
+  if (auto plan = frame_plan(source)) view.emplace_back("frame_plan", *std::move(plan));
   return view;
 }
 
-// How each run but the latest has ended.
-Array describe_earlier_runs(const std::vector<tasks::TaskRun>& runs) {
-  Array earlier;
-  const size_t latest = runs.empty() ? 0 : runs.size() - 1;
-  for (size_t i = latest - std::min(latest, kEarlierRuns); i < latest; ++i) {
-    Value run = Object{{"run_id", runs[i].run_id.text()}};
-    if (const auto& status = runs[i + 1].continued_from_status) run.set("status", name_of(*status));
-    if (runs[i].error) run.set("code", runs[i].error->code);
-    earlier.push_back(std::move(run));
+Value describe_inputs(const Value& inputs, const Array& sources) {
+  Object view = members(inputs, {"version", "imported_reconstruction", "reshoot_eligible",
+                                 "bridge_used", "expanded_matching", "unused", "reference_image"});
+  Array described;
+  for (const Value& source : sources) described.push_back(describe_source(source));
+  view.emplace_back("sources", std::move(described));
+  return view;
+}
+
+Value describe_recipe(const Value& recipe) {
+  Object view;
+  for (const char* name :
+       {"version", "normal_parameters_version", "initial", "actual", "camera_assignment",
+        "reconstruction_fallbacks", "training_fallbacks", "expanded_matching"})
+    if (const Value* found = recipe.find(name)) view.emplace_back(name, *found);
+  const Value options = member(recipe, "/options");
+  view.emplace_back("options",
+                    members(options, {"condition", "camera_relation", "allow_fallback"}));
+  return view;
+}
+
+// What a task has really used, without the lists that grow with its pictures.
+void shorten_configuration(Value& used) {
+  if (Value* recipe = used.find("reshoot_recipe"); recipe && recipe->object())
+    *recipe = describe_recipe(*recipe);
+  Value* inputs = used.find("inputs");
+  if (!inputs) return;
+  Value plan;
+  if (inputs->object()) {
+    const Value found = member(*inputs, "/sources");
+    const Array sources = found.array() ? *found.array() : Array();
+    if (sources.size() == 1 && member(*inputs, "/imported_reconstruction") != Value(true))
+      plan = frame_plan(sources[0]).value_or(nullptr);
+    *inputs = describe_inputs(*inputs, sources);
   }
-  return earlier;
+  used.set("frame_plan", std::move(plan));
 }
 
-// All captures but the first.
-Result<Array> other_captures(const TaskRecord& task) {
-  const auto& [asked, used] = std::tie(task.request_parameters, task.actual_configuration);
-  const Value* saved = asked ? asked->find("inputs") : nullptr;
-  if (!saved && used) saved = used->at("/inputs/request");  // of a project that was found
-  Array others;
-  if (!saved || saved->is_null()) return others;
-  const auto inputs = TRY(json::from_value<pipeline::GenerationInputs>(*saved));
-  if (const auto* captures = std::get_if<pipeline::CaptureInputs>(&inputs.value))
-    for (const auto& capture : captures->items | std::views::drop(1))
-      others.emplace_back(shown(pipeline::place_of_capture(capture.source)));
-  return others;
+Result<Value> describe_execution(const engines::BrushExecutionSnapshot& execution) {
+  Value view = Object();
+  view.set("operation", TRY(json::to_value(execution.operation)));
+  view.set("started_at", time_text(execution.started_at));
+  view.set("ended_at", TRY(json::to_value(execution.ended_at)));
+  view.set("exit_code", TRY(json::to_value(execution.exit_code)));
+  view.set("backend", TRY(json::to_value(execution.backend)));
+  view.set("configuration", TRY(json::to_value(execution.configuration)));
+  view.set("device", in_snake_case(TRY(json::to_value(execution.device))));
+  return view;
 }
 
-// All but the failure.
-Result<Value> describe(const TaskRecord& task) {
-  // Agents know of the window and of themselves.
-  const bool known = task.source == "gui" || task.source == "mcp";
-  Value view = Object{{"task_id", task.task_id.text()},
-                      {"status", name_of(task.status)},
-                      {"revision", task.revision},
-                      {"project_deleted", task.project_deleted},
-                      {"quality", name_of(task.quality)},
-                      {"input_path", shown(task.input_path)},
-                      {"source", known ? Value(*task.source) : Value()},
-                      {"created_at", time_text(task.created_at)}};
-  if (auto others = other_captures(task); others && !others->empty())
-    view.set("other_input_paths", *std::move(others));
-  if (task.base_project_id) view.set("source_project_id", task.base_project_id->text());
-  view.set("run_id", TRY(json::to_value(task.run_id)));
-  view.set("project_id", TRY(json::to_value(task.project_id)));
-  view.set("stage", TRY(json::to_value(task.stage)));
-  view.set("result", task.result ? describe_result(*task.result) : Value());
+Value describe_hardware(const process::ResolvedHardwarePlan& plan) {
+  return Object{
+      {"device_name", plan.device_name},
+      {"device_vendor", plan.device_vendor},
+      {"brush_device", plan.brush_device},
+      {"colmap_backend", name_of(plan.colmap_backend)},
+      {"colmap_gpu_index", plan.colmap_gpu_index ? Value(*plan.colmap_gpu_index) : Value()},
+      {"ba_backend", name_of(plan.ba_backend)},
+      {"selection_confidence", name_of(plan.selection_confidence)}};
+}
+
+Result<Value> describe_run(const tasks::TaskRun& run) {
+  const auto& executions = run.brush_executions;
+  Array logs, latest;
+  for (const auto& [source, log] : run.logs) logs.emplace_back(source);
+  for (size_t i = executions.size() - std::min(executions.size(), kExecutions);
+       i < executions.size(); ++i)
+    latest.push_back(TRY(describe_execution(executions[i])));
+  Value view = Object();
+  view.set("run_id", run.run_id.text());
+  view.set("kind", run.kind);
+  view.set("continued_from_status", TRY(json::to_value(run.continued_from_status)));
+  view.set("started_at", time_text(run.started_at));
+  view.set("ended_at", TRY(json::to_value(run.ended_at)));
+  view.set("log_sources", std::move(logs));
+  view.set("hardware_plan",
+           run.resolved_hardware ? describe_hardware(*run.resolved_hardware) : Value());
+  view.set("brush_executions_truncated", executions.size() > kExecutions);
+  view.set("brush_executions", std::move(latest));
   return view;
 }
 
 }  // namespace
 
-Value describe_task_error(const AgentContext& context, const TaskRecord& task) {
-  const tasks::TaskError& error = *task.error;
-  Value failure = describe_failure(
-      context, wording::StoredFailure{error.code, error.message, error.classification},
-      task.project_path);
-  if (error.failed_stage) failure.set("failed_stage", name_of(*error.failed_stage));
-  if (error.engine) failure.set("engine", name_of(*error.engine));
-  if (error.exit_code) failure.set("exit_code", *error.exit_code);
-  if (!error.classification) return failure;
-  failure.set("classification", *error.classification);
-  failure.set("classification_is_heuristic", error.classification_is_heuristic);
-  return failure;
-}
-
-ServiceResult<Value> list_task(const AgentContext& context, const TaskRecord& task) {
-  Value view = TRY(describe(task));
-  view.set("error", nullptr);
-  if (!task.error) return view;
-  const Value error = describe_task_error(context, task);
-  view.set("error", Object{{"code", *error.find("code")}, {"message", *error.find("message")}});
-  return view;
-}
-
-ServiceResult<Value> describe_task(const AgentContext& context, const TaskRecord& task) {
-  Value view = TRY(describe(task));
-  view.set("error", task.error ? describe_task_error(context, task) : Value());
-  const auto add = [&](const char* name, const auto& value) -> Result<> {
-    if (value) view.set(name, TRY(json::to_value(*value)));
-    return {};
+ServiceResult<Value> describe_task(const AgentContext& context, TaskRecord task) {
+  const auto describe_error = [&](const std::optional<tasks::TaskError>& error) -> Result<Value> {
+    if (!error) return Value();
+    Value view = TRY(json::to_value(*error));
+    view.set("message", told_to_agents(context, *error, task.project_path));
+    return view;
   };
-  TRY(add("project_path", task.project_path));
-  if (const auto& used = task.resolved_hardware)
-    view.set("trains_on", used->device_vendor == pipeline::kProcessorVendor ? used->device_vendor
-                                                                            : used->device_name);
-  view.set("elapsed_ms", task.elapsed_ms);
-  if (tasks::is_active(task.status)) {
-    view.set("progress", TRY(json::to_value(stage_progress(task))));
-    TRY(add("estimated_progress", task.estimated_progress));
-    TRY(add("eta_seconds", task.eta_seconds));
-    TRY(add("current", task.current));
-    TRY(add("total", task.total));
-    TRY(add("unit", task.unit));
+  const Value error = TRY(describe_error(task.error));
+  Array runs;
+  for (const tasks::TaskRun& run : task.runs) {
+    runs.push_back(TRY(describe_run(run)));
+    runs.back().set("error", TRY(describe_error(run.error)));
   }
-  if (task.automatically_retried) view.set("automatically_retried", true);
-  if (task.runs.size() > 1) view.set("earlier_runs", describe_earlier_runs(task.runs));
+  task.runs.clear();
+  task.recent_events.clear();
+  // Agents know of the window and of themselves.
+  if (task.source != "gui" && task.source != "mcp") task.source.reset();
+  if (auto& result = task.result) result = in_snake_case(*result);
+  if (auto& used = task.actual_configuration) {
+    used = in_snake_case(*used);
+    shorten_configuration(*used);
+  }
+  Value view = TRY(json::to_value(task));
+  view.set("error", error);
+  view.set("runs", std::move(runs));
+  for (const char* hidden : {"recent_events", "client_request_id", "request_parameters"})
+    view.erase(hidden);
   return view;
 }
 

@@ -13,7 +13,6 @@
 #include "project/projects_root.h"
 #include "tasks/actual_configuration.h"
 #include "tasks/generation_lock.h"
-#include "tasks/projects/project_end.h"
 #include "tasks/records/task_order.h"
 #include "tasks/requests/generation_choices.h"
 #include "tasks/requests/intended_project.h"
@@ -189,7 +188,6 @@ ServiceResult<LaunchOutcome> TaskService::launch(const Uuid& task_id,
   const bool continued = after_run.has_value();
   if (continued && before->run_id != after_run)
     return fail("STALE_RUN_ID", "The task execution has changed");
-  if (before->project_deleted) return std::unexpected(deleted_project_error());
   if (!continued && before->status != TaskStatus::kCreated)
     return LaunchOutcome{task_id, before->revision, before->status, before->run_id};
   if (continued && !can_be_continued(before->status))

@@ -126,8 +126,6 @@ class TaskService {
   // program still has open of it, or refuses.
   ServiceResult<> delete_project(const Uuid& project_id,
                                  const std::function<ServiceResult<>()>& release = {});
-  // What to say when a project wasn't found: that it was deleted, where that is known.
-  ServiceError about_missing_project(const Uuid& project_id, const Error& error);
   // Forgets a task that has no project: it was never started, or ended before it had one.
   ServiceResult<> delete_task(const Uuid& task_id);
 

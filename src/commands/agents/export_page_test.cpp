@@ -19,7 +19,7 @@ class ExportPage : public testing::Test {
   ExportPage() { EXPECT_TRUE(mcp_export_executor_ready(services, {page})); }
 
   ServiceResult<mcp::ExportJob> start(ExportFormat format, const std::string& request) {
-    return TRY(services.agent_exports.start({garden.id, format, request}, program.tasks)).job;
+    return services.agent_exports.start({garden.id, format, request}, program.tasks);
   }
   // As the page does it.
   Result<ExportedModel> encode(const mcp::ExportJob& job, std::string_view bytes) {

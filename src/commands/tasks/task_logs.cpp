@@ -4,18 +4,12 @@
 
 namespace torvane::commands {
 
-JSON_RECORD(ReadSharedTaskLogs, required("request", &ReadSharedTaskLogs::request),
-            optional("language", &ReadSharedTaskLogs::language));
+JSON_RECORD(ReadSharedTaskLogs, required("request", &ReadSharedTaskLogs::request));
 
 ServiceResult<tasks::LogPage> read_shared_task_logs(Services& services,
                                                     const ReadSharedTaskLogs& arguments) {
   const tasks::TaskRecord task = TRY(services.tasks.find(arguments.request.task_id));
-  tasks::LogPage page = TRY(tasks::read_run_logs(task, arguments.request));
-  // The program writes between the engines' lines, always in Chinese.
-  if (arguments.language == wording::Language::kEnglish)
-    for (tasks::LogEntry& entry : page.entries)
-      entry.text = wording::translated(entry.text, wording::Language::kEnglish);
-  return page;
+  return tasks::read_run_logs(task, arguments.request);
 }
 
 }  // namespace torvane::commands

@@ -10,7 +10,7 @@ namespace {
 
 using testing::HasSubstr;
 
-TEST(TaskLogs, ComeInTheReadersLanguage) {
+TEST(TaskLogs, ComeAsTheyAreWritten) {
   TestProgram program([](const tasks::RunOrder& order, process::RunContext& run) {
     EXPECT_TRUE(tasks::long_road(order, run, 1, [] {}));
     const Path file = order.task.creation_intent->project_path / "logs/colmap.log";
@@ -25,16 +25,10 @@ TEST(TaskLogs, ComeInTheReadersLanguage) {
   ASSERT_TRUE(program.tasks.start(task->task_id));
   program.tasks.wait_until_idle();
 
-  const auto read = [&](std::string_view language) {
-    return program
-        .call("read_shared_task_logs",
-              fmt::format(R"({{"request":{{"task_id":"{}"}}{}}})", task->task_id.text(), language))
-        .body;
-  };
-  EXPECT_THAT(read(R"(,"language":"en")"), HasSubstr(R"(Matching pictures\nCancelled\n)"));
-  // Engines' words stay, also where the dictionary has them.
-  EXPECT_THAT(read(R"(,"language":"zh-CN")"), HasSubstr(R"(正在匹配图像\nCancelled\n)"));
-  EXPECT_THAT(read(""), HasSubstr("正在匹配图像"));
+  const auto page =
+      program.call("read_shared_task_logs",
+                   fmt::format(R"({{"request":{{"task_id":"{}"}}}})", task->task_id.text()));
+  EXPECT_THAT(page.body, HasSubstr(R"(正在匹配图像\nCancelled\n)"));
 }
 
 }  // namespace

@@ -14,25 +14,23 @@ JSON_RECORD(ConfirmExport, kRefuseUnknown, required("export_id", &ConfirmExport:
 ServiceResult<json::Value> start_model_export(const AgentContext& context,
                                               const StartExport& request) {
   TRY(check_client_request_id(request.client_request_id));
-  const auto [job, is_new] = TRY(context.exports.start(request, context.tasks));
-  return describe_export(context, job, !is_new);
+  return describe_export(TRY(context.exports.start(request, context.tasks)));
 }
 
 ServiceResult<json::Value> get_model_export_status(const AgentContext& context,
                                                    const OneExport& request) {
-  return describe_export(context, TRY(context.exports.find(request.export_id)));
+  return describe_export(TRY(context.exports.find(request.export_id)));
 }
 
 ServiceResult<json::Value> confirm_model_export(const AgentContext& context,
                                                 const ConfirmExport& request) {
   const auto& [export_id, confirmation_id, accepted] = request;
-  return describe_export(context,
-                         TRY(context.exports.answer(export_id, confirmation_id, accepted)));
+  return describe_export(TRY(context.exports.answer(export_id, confirmation_id, accepted)));
 }
 
 ServiceResult<json::Value> cancel_model_export(const AgentContext& context,
                                                const OneExport& request) {
-  return describe_export(context, TRY(context.exports.cancel(request.export_id)));
+  return describe_export(TRY(context.exports.cancel(request.export_id)));
 }
 
 }  // namespace torvane::mcp

@@ -1,63 +1,46 @@
 #include "mcp/exports/export_view.h"
 
-#include "base/text.h"
+#include "activity/redaction.h"
 #include "mcp/words.h"
-#include "platform/files.h"
-#include "project/catalog.h"
+#include "wording/dictionary.h"
 
 namespace torvane::mcp {
 namespace {
 
 using json::Object;
 using json::Value;
-using enum ExportPhase;
 
-// The words that the window asks with.
+// The words that the window asks with, in both languages.
 Result<Value> describe_question(const ExportJob& job) {
-  const auto words = [](const char* key) { return wording::localized_text(key, 0).english; };
-  const std::array description = {words("export.spzAdjustReason"), words("export.spzAdjustAction"),
-                                  words("export.spzAdjustImpact"), words("export.spzAdjustAdvice")};
+  const auto words = [](const char* key) { return wording::localized_text(key, 0); };
+  wording::LocalizedText description;
+  for (const char* key : {"export.spzAdjustReason", "export.spzAdjustAction",
+                          "export.spzAdjustImpact", "export.spzAdjustAdvice"}) {
+    const auto part = words(key);
+    const char* gap = description.english.empty() ? "" : "\n\n";
+    description.chinese += gap + part.chinese;
+    description.english += gap + part.english;
+  }
   Value question = Object();
   question.set("confirmation_id", TRY(json::to_value(job.confirmation_id)));
   question.set("adjustment", TRY(json::to_value(job.adjustment)));
-  question.set("title", words("export.spzAdjustTitle"));
-  question.set("description", join(description, "\n\n"));
-  question.set("confirm_label", words("export.spzAdjustConfirm"));
-  question.set("cancel_label", words("common.cancel"));
+  question.set("title", TRY(json::to_value(words("export.spzAdjustTitle"))));
+  question.set("description", TRY(json::to_value(description)));
+  question.set("confirm_label", TRY(json::to_value(words("export.spzAdjustConfirm"))));
+  question.set("cancel_label", TRY(json::to_value(words("common.cancel"))));
   return question;
 }
 
-Value describe_error(const AgentContext& context, const ExportJob& job) {
-  const auto text = [&](const char* member) {
-    const Value* found = job.error->find(member);
-    return found && found->string() ? *found->string() : std::string();
-  };
-  const auto project = project::find_index_entry(job.project_id);
-  return describe_failure(context, wording::StoredFailure{text("code"), text("message")},
-                          project ? std::optional(project->path) : std::nullopt);
-}
-
-// What the agent might take for something else.
-std::vector<std::string> notes_on(const ExportJob& job, bool is_repeated) {
-  std::vector<std::string> notes;
-  if (is_repeated) {
-    notes.emplace_back(
-        "这个 client_request_id "
-        "已经用过，所以这是当时的导出，没有生成新文件。要导出模型现在的样子，"
-        "请使用新的 client_request_id。");
-  } else if (job.is_over() && job.phase != kCompleted) {
-    notes.emplace_back("要再导出一次，请使用新的 client_request_id。");
-  }
-  const Value* file = job.result ? job.result->find("path") : nullptr;
-  if (file && file->string() && !platform::is_file(*file->string()))
-    notes.emplace_back("这个文件已不在原处：它已被移动，或者已和模型一起删除。");
-  return notes;
+// Earlier versions have kept the user's paths in it.
+Value describe_error(Value error) {
+  if (const Value* message = error.find("message"); message && message->string())
+    error.set("message", activity::redact_log_text(in_english(*message->string()), {}));
+  return error;
 }
 
 }  // namespace
 
-ServiceResult<Value> describe_export(const AgentContext& context, const ExportJob& job,
-                                     bool is_repeated) {
+ServiceResult<Value> describe_export(const ExportJob& job) {
   Value view = Object();
   view.set("export_id", job.export_id.text());
   view.set("project_id", job.project_id.text());
@@ -65,12 +48,10 @@ ServiceResult<Value> describe_export(const AgentContext& context, const ExportJo
   view.set("phase", name_of(job.phase));
   view.set("progress", job.progress ? Value(*job.progress) : Value());
   view.set("edit_revision", job.edit_revision);
-  const bool asks = job.phase == kAwaitingConfirmation;
+  const bool asks = job.phase == ExportPhase::kAwaitingConfirmation;
   view.set("confirmation", asks ? TRY(describe_question(job)) : Value());
   view.set("result", job.result.value_or(Value()));
-  view.set("error", job.error ? describe_error(context, job) : Value());
-  if (const auto notes = notes_on(job, is_repeated); !notes.empty())
-    view.set("note", in_english(join(notes, "\n")));
+  view.set("error", job.error ? describe_error(*job.error) : Value());
   return view;
 }
 

@@ -29,20 +29,7 @@ using json::Object;
 using json::Value;
 using enum ExportPhase;
 
-auto not_found() { return fail("EXPORT_NOT_FOUND", "没有这个导出。"); }
-
-// Only an answer ends the waiting of an export that has asked something.
-ServiceError busy_with(const ExportJob& job) {
-  const bool asks = job.phase == kAwaitingConfirmation;
-  ServiceError error = ServiceError::of(
-      "EXPORT_BUSY", asks ? "另一个导出在等用户回答问题。\n"
-                            "请用 get_model_export_status 查看问题，询问用户后用 "
-                            "confirm_model_export 回答。"
-                          : "另一个导出正在进行。\n"
-                            "请等它结束后再试；get_model_export_status 会说明进度。");
-  error.details = json::compact_text(Value(Object{{"export_id", job.export_id.text()}})).value();
-  return error;
-}
+auto not_found() { return fail("EXPORT_NOT_FOUND", "Export job not found"); }
 
 ModelExportControl cancelling(const ExportJob& job) {
   return {.export_id = job.export_id, .executor_id = job.executor_id};
@@ -57,44 +44,42 @@ ServiceResult<ModelExports::Lock> ModelExports::open() {
 }
 
 ServiceResult<> ModelExports::check_free(const StartExport& request, tasks::TaskService& tasks) {
-  if (!has_page()) return fail("EXPORT_EXECUTOR_UNAVAILABLE", "Torvane 的窗口现在不能导出。");
-  if (const ExportJob* job = jobs_.active()) return std::unexpected(busy_with(*job));
-  if (desktop_.is_busy()) return fail("EXPORT_BUSY", "用户正在窗口中导出模型。\n请稍后再试。");
+  if (!has_page())
+    return fail("EXPORT_EXECUTOR_UNAVAILABLE", "The desktop export executor is not ready");
+  if (jobs_.active()) return fail("EXPORT_BUSY", "Another export is active");
+  if (desktop_.is_busy()) return fail("EXPORT_BUSY", "Another GUI or MCP export is active");
   const auto task = TRY(tasks.find_active());
   if (task && task->project_id == request.project_id)
-    return fail("TASK_BUSY", "这个模型仍在生成，完成后才能导出。\n请用 get_task_status 查看进度。");
+    return fail("TASK_BUSY", "The target project is still running");
   return {};
 }
 
-ServiceResult<ModelExports::Started> ModelExports::start(const StartExport& request,
-                                                         tasks::TaskService& tasks) {
+ServiceResult<ExportJob> ModelExports::start(const StartExport& request,
+                                             tasks::TaskService& tasks) {
   Lock lock = TRY(open());
   const auto is_same_request = [&](const ExportJob& job) {
     return job.client_request_id == request.client_request_id;
   };
   if (const ExportJob* known = jobs_.find(is_same_request)) {
-    if (known->project_id == request.project_id && known->format == request.format)
-      return Started{*known, false};
-    return fail("IDEMPOTENCY_CONFLICT", "相同 client_request_id 已用于不同参数");
+    if (known->project_id == request.project_id && known->format == request.format) return *known;
+    return fail("IDEMPOTENCY_CONFLICT", "Export request identifies different parameters");
   }
   TRY(check_free(request, tasks));
-  const auto session = desktop_.begin(request.project_id, model_format(request.format));
-  if (!session)
-    return std::unexpected(tasks.about_missing_project(request.project_id, session.error()));
+  const auto session = TRY(desktop_.begin(request.project_id, model_format(request.format)));
   const ExportJob job{.export_id = platform::random_uuid(),
                       .project_id = request.project_id,
                       .format = request.format,
                       .client_request_id = request.client_request_id,
                       .executor_id = *executor_,
-                      .session_id = session->id,
-                      .transform = session->transform,
-                      .edit_revision = session->edit_revision};
+                      .session_id = session.id,
+                      .transform = session.transform,
+                      .edit_revision = session.edit_revision};
   jobs_.add(job);
   const auto saved = jobs_.save();
   if (!saved) jobs_.remove(job.export_id);
   lock.unlock();
   if (!saved) {
-    desktop_.end(session->id);
+    desktop_.end(session.id);
     return std::unexpected(saved.error());
   }
   desktop_.send_work({.export_id = job.export_id,
@@ -105,7 +90,7 @@ ServiceResult<ModelExports::Started> ModelExports::start(const StartExport& requ
                       .transform = job.transform,
                       .edit_revision = job.edit_revision});
   expect_page_to_begin(job.export_id);
-  return Started{job};
+  return job;
 }
 
 ServiceResult<ExportJob> ModelExports::find(const Uuid& export_id) {
@@ -121,7 +106,7 @@ ServiceResult<ExportJob> ModelExports::answer(const Uuid& export_id, uint64_t co
   ExportJob* job = jobs_.find(export_id);
   if (!job) return not_found();
   if (job->phase != kAwaitingConfirmation || job->confirmation_id != confirmation_id)
-    return fail("STALE_CONFIRMATION", "没有这个待回答的问题。");
+    return fail("STALE_CONFIRMATION", "No matching pending SPZ confirmation");
   if (!accepted) {
     lock.unlock();
     return cancel(export_id);
@@ -146,7 +131,8 @@ ServiceResult<ExportJob> ModelExports::cancel(const Uuid& export_id) {
   ExportJob* job = jobs_.find(export_id);
   if (!job) return not_found();
   if (job->is_over()) return *job;
-  if (job->phase == kPublishing) return fail("EXPORT_PUBLISHING", "文件正在保存，已不能取消。");
+  if (job->phase == kPublishing)
+    return fail("EXPORT_PUBLISHING", "Publication is already in progress");
   job->phase = kCancelling;
   const Uuid session_id = job->session_id;
   const auto saved = jobs_.save();

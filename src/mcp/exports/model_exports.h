@@ -62,11 +62,7 @@ class ModelExports {
       : desktop_(std::move(desktop)), patience_(patience) {}
 
   // For agents. Each gives the export as it is then.
-  struct Started {
-    ExportJob job;
-    bool is_new = true;  // false: the same request has made it before
-  };
-  ServiceResult<Started> start(const StartExport& request, tasks::TaskService& tasks);
+  ServiceResult<ExportJob> start(const StartExport& request, tasks::TaskService& tasks);
   ServiceResult<ExportJob> find(const Uuid& export_id);
   // The user's answer to the question that is open.
   ServiceResult<ExportJob> answer(const Uuid& export_id, uint64_t confirmation_id, bool accepted);

@@ -32,7 +32,6 @@ constexpr uint64_t kMostBytes = 131'072, kUsualBytes = 32'768;
 constexpr uint64_t kMostLines = 500, kUsualLines = 100;
 constexpr size_t kMostSources = 32;
 constexpr size_t kFooterBytes = 4096;
-constexpr uint64_t kJournalBytes = 4 << 20;  // in which its last sentences are looked for
 constexpr std::string_view kHiddenLine = "[REDACTED_PARTIAL_LINE]";
 
 // A log that is open, and what stands in it.
@@ -45,45 +44,10 @@ struct OpenLog {
   bool is_registered() const { return activity::is_file_of(log, identity); }
 };
 
-// With such lines engines count their work: the trainer its steps, ffmpeg its frames.
-bool is_progress(std::string_view line) {
-  constexpr std::string_view kNames[] = {
-      "frame=",   "fps=",        "stream_",      "bitrate=", "total_size=",
-      "out_time", "dup_frames=", "drop_frames=", "speed=",   "progress="};
-  return line.starts_with("Training progress:") ||
-         std::ranges::any_of(kNames, [&](auto name) { return line.starts_with(name); });
-}
-
-// The last line may have no end.
-std::string without_progress(std::string_view text) {
-  std::string rest;
-  while (!text.empty()) {
-    const std::string_view line = text.substr(0, std::min(text.find('\n'), text.size() - 1) + 1);
-    if (!is_progress(line)) rest += line;
-    text.remove_prefix(line.size());
-  }
-  return rest;
-}
-
-// True when there were more.
-bool keep_last_lines(std::string& text, size_t count, uint64_t bytes) {
-  size_t begin = text.size();
-  for (; begin > 0 && count > 0; --count) {
-    const size_t feed = begin < 2 ? std::string::npos : text.rfind('\n', begin - 2);
-    const size_t line = feed == std::string::npos ? 0 : feed + 1;
-    if (text.size() - line > bytes) break;
-    begin = line;
-  }
-  text.erase(0, begin);
-  return begin > 0;
-}
-
 class PageReader {
  public:
-  PageReader(const TaskRecord& task, const TaskRun& run, const LogRequest& request,
-             ProgressLines progress)
+  PageReader(const TaskRecord& task, const TaskRun& run, const LogRequest& request)
       : run_(run),
-        progress_(progress),
         live_(is_active(task.status) && task.run_id == run.run_id),
         bytes_(request.max_bytes.value_or(kUsualBytes)),
         lines_(request.cursor ? kMostLines : request.tail_lines.value_or(kUsualLines)),
@@ -124,13 +88,8 @@ class PageReader {
     if (log.activity) page_.activity_journal_persisted = false;
   }
   void defer() { page_.has_more = page_.truncated = true; }
-  // A long step has thousands of events that say nothing but how far it is.
-  bool is_sifted(const RegisteredLog& log) const {
-    return log.activity && progress_ != ProgressLines::kShown;
-  }
 
   const TaskRun& run_;
-  const ProgressLines progress_;
   const bool live_;  // the files may still grow
   uint64_t bytes_;   // that are left for the page
   size_t lines_;
@@ -264,14 +223,12 @@ ServiceResult<> PageReader::read_source(const std::string& source, const Registe
     return {};
   }
 
-  const bool looks_back = start.tail && is_sifted(log);
-  const LogWindow window =
-      TRY(read_window(open->file, {.from = start.offset,
-                                   .readable = open->readable,
-                                   .tail = start.tail,
-                                   .live = live_,
-                                   .bytes = looks_back ? kJournalBytes : bytes_,
-                                   .lines = looks_back ? kJournalBytes : lines_}));
+  const LogWindow window = TRY(read_window(open->file, {.from = start.offset,
+                                                        .readable = open->readable,
+                                                        .tail = start.tail,
+                                                        .live = live_,
+                                                        .bytes = bytes_,
+                                                        .lines = lines_}));
   page_.truncated |= window.truncated;
   if (!has_turn(window, start, *open)) {
     defer();
@@ -291,18 +248,13 @@ ServiceResult<> PageReader::read_source(const std::string& source, const Registe
 // Gives the window a place in the page, of which that takes a part.
 void PageReader::show(const std::string& source, const RegisteredLog& log, const LogWindow& window,
                       const Start& start) {
-  std::string text = shown_text(window, start.before.inside_line, log.activity);
-  if (start.tail && is_sifted(log)) page_.truncated |= keep_last_lines(text, lines_, bytes_);
-  const bool shows_all = progress_ != ProgressLines::kLeftOut && !is_sifted(log);
-  const std::string& counted = shows_all ? window.text : text;
-  first_ = false;
-  bytes_ -= std::min<uint64_t>(bytes_, counted.size());
-  const size_t taken = std::ranges::count(counted, '\n') + window.ends_inside_line();
-  lines_ -= std::min(lines_, taken);
-  if (text.empty() && !shows_all) return;
   page_.entries.push_back({.source = source,
-                           .text = std::move(text),
+                           .text = shown_text(window, start.before.inside_line, log.activity),
                            .partial_line = window.kind == LogWindow::Kind::kLongLine});
+  first_ = false;
+  bytes_ -= window.text.size();
+  const size_t taken = std::ranges::count(window.text, '\n') + window.ends_inside_line();
+  lines_ -= std::min(lines_, taken);
 }
 
 ServiceResult<> PageReader::keep_position(const std::string& source, const OpenLog& open,
@@ -327,9 +279,7 @@ std::string PageReader::shown_text(const LogWindow& window, bool inside_line, bo
     text =
         fmt::format("{}\n{}", kHiddenLine, next == std::string::npos ? "" : text.substr(next + 1));
   }
-  if (progress_ == ProgressLines::kLeftOut && !journal) text = without_progress(text);
   std::string shown = journal ? shown_events(text) : activity::redact_log_text(text, tokens_);
-  if (journal && shown.empty()) return shown;  // nothing but what is left out
   if (shown.ends_with('\n')) shown.pop_back();
   if (text.ends_with('\n')) shown += '\n';
   return shown;
@@ -351,8 +301,6 @@ std::string PageReader::shown_events(std::string_view text) {
                event && is_own(*event) && event->task_id == page_.task_id &&
                event->kind != activity::EventKind::kHeartbeat &&
                event->kind != activity::EventKind::kRuntime) {
-      if (event->kind == activity::EventKind::kProgress && progress_ != ProgressLines::kShown)
-        continue;
       activity::sanitize_activity_event(*event, tokens_);
       shown += event->message + '\n';
       page_.activity_events->push_back(*std::move(event));
@@ -370,8 +318,7 @@ bool in_range(const std::optional<uint64_t>& value, uint64_t most) {
 
 }  // namespace
 
-ServiceResult<LogPage> read_run_logs(const TaskRecord& task, const LogRequest& request,
-                                     ProgressLines progress) {
+ServiceResult<LogPage> read_run_logs(const TaskRecord& task, const LogRequest& request) {
   if (task.task_id != request.task_id) return fail("LOG_ACCESS_DENIED", "日志不属于该任务");
   if (!in_range(request.max_bytes, kMostBytes) || !in_range(request.tail_lines, kMostLines))
     return fail("INVALID_ARGUMENT", "max_bytes 必须为 1–131072；tail_lines 必须为 1–500");
@@ -379,7 +326,7 @@ ServiceResult<LogPage> read_run_logs(const TaskRecord& task, const LogRequest& r
   if (!run_id) return LogPage{.task_id = task.task_id};
   const auto run = std::ranges::find(task.runs, *run_id, &TaskRun::run_id);
   if (run == task.runs.end()) return fail("RUN_NOT_FOUND", "任务不存在该执行实例");
-  return PageReader(task, *run, request, progress).read(request);
+  return PageReader(task, *run, request).read(request);
 }
 
 }  // namespace torvane::tasks

@@ -31,15 +31,7 @@ struct LogPage {
   static const json::Type& json();
 };
 
-enum class ProgressLines {
-  kShown,
-  kOfEngines,  // not those of the run's own journal
-  kLeftOut,
-};
-
-// Reads files only. The record is a copy: the run may go on meanwhile. Lines that are left out take
-// no room in the page.
-ServiceResult<LogPage> read_run_logs(const TaskRecord& task, const LogRequest& request,
-                                     ProgressLines progress = ProgressLines::kShown);
+// Reads files only. The record is a copy: the run may go on meanwhile.
+ServiceResult<LogPage> read_run_logs(const TaskRecord& task, const LogRequest& request);
 
 }  // namespace torvane::tasks

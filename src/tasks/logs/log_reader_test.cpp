@@ -158,45 +158,6 @@ TEST_F(LogPages, HaveTheSentencesOfTheJournal) {
   EXPECT_EQ(page.activity_journal_persisted, true);
 }
 
-TEST_F(LogPages, CanLeaveOutTheProgress) {
-  using activity::PipelineEvent;
-  activity::ActivityJournal journal;
-  journal.start(logs.parent_path(), {.task_id = task.task_id, .run_id = *task.run_id});
-  const auto tell = [&](uint64_t number, activity::EventKind kind, const char* message) {
-    journal.record(PipelineEvent{.task_id = task.task_id,
-                                 .run_id = task.run_id,
-                                 .sequence = number,
-                                 .kind = kind,
-                                 .message = message});
-  };
-  for (int i = 1; i < 60; ++i) tell(i, activity::EventKind::kProgress, "Splat 训练");
-  tell(60, activity::EventKind::kStage, "特征提取");
-  for (int i = 61; i < 300; ++i) tell(i, activity::EventKind::kProgress, "Splat 训练");
-  activity::register_run_log(task.runs[0].logs, *journal.close());
-  std::string steps;
-  for (int i = 0; i < 60; ++i) steps += fmt::format("Training progress: iteration={}\n", i);
-  add("brush", steps + "no memory is left\n");
-  add("colmap", "fine\n");
-  add("ffmpeg", "frame=1\nprogress=end\n");
-  const LogRequest request = {.task_id = task.task_id};
-  const auto page = read_run_logs(task, request, ProgressLines::kLeftOut);
-  ASSERT_TRUE(page) << page.error().text();
-  EXPECT_EQ(text(*page), "特征提取\nno memory is left\nfine\n");
-  EXPECT_FALSE(page->has_more);
-
-  const LogRequest own = {.task_id = task.task_id, .sources = {{task.runs[0].logs.begin()->first}}};
-  EXPECT_EQ(text(*read_run_logs(task, own, ProgressLines::kOfEngines)), "特征提取\n");
-
-  // A full disk ends a log wherever it is.
-  append("colmap", "frame=");
-  append("ffmpeg", "frame=");
-  ASSERT_TRUE(platform::remove_file(logs / "brush.log"));
-  add("brush", "Training progress: itera");
-  const auto cut = read_run_logs(task, request, ProgressLines::kLeftOut);
-  ASSERT_TRUE(cut) << cut.error().text();
-  EXPECT_EQ(text(*cut), "特征提取\nfine\n");
-}
-
 TEST_F(LogPages, RefuseWhatIsNotTheRuns) {
   add("colmap", "a\n");
   const Uuid id = task.task_id, other = platform::random_uuid();

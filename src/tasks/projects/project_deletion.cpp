@@ -6,7 +6,6 @@
 #include "project/metadata_file.h"
 #include "project/working_folders.h"
 #include "tasks/generation_lock.h"
-#include "tasks/projects/project_end.h"
 #include "tasks/records/task_order.h"
 #include "tasks/task_service.h"
 
@@ -84,14 +83,6 @@ ServiceResult<> TaskService::delete_project(const Uuid& project_id,
   TRY(store_.save(task->task_id));
   news_.add_change(task->task_id);
   return {};
-}
-
-ServiceError TaskService::about_missing_project(const Uuid& project_id, const Error& error) {
-  if (!is_named(error, FailureName::kUnknownProject) || !recover()) return error;
-  const auto deleted = store_.find_if([&](const TaskRecord& task) {
-    return task.project_id == project_id && task.project_deleted;
-  });
-  return deleted ? deleted_project_error() : ServiceError(error);
 }
 
 ServiceResult<> TaskService::delete_task(const Uuid& task_id) {

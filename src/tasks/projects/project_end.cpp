@@ -46,8 +46,4 @@ void finish_publication(const Path& project) {
     log::warning("tasks", "Could not finalize publication task view: {}", done.error().text());
 }
 
-ServiceError deleted_project_error() {
-  return ServiceError::of("PROJECT_DELETED", "这个模型已被删除");
-}
-
 }  // namespace torvane::tasks

@@ -12,7 +12,4 @@ void settle_project(const TaskRecord& task);
 // The task's record tells of the published model from now on.
 void finish_publication(const Path& project);
 
-// For whoever asks for something of a project that the user has deleted.
-ServiceError deleted_project_error();
-
 }  // namespace torvane::tasks

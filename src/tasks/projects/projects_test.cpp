@@ -203,7 +203,7 @@ TEST_F(TaskProjects, GoOnWhenTheyAreBackFromTheTrash) {
   ASSERT_TRUE(tasks.adopt_projects());
   const TaskRecord task = tasks.list()->front();
   ASSERT_TRUE(tasks.delete_project(garden.paths.id));
-  EXPECT_EQ(tasks.continue_run(task.task_id, *task.run_id).error().code, "PROJECT_DELETED");
+  EXPECT_EQ(tasks.continue_run(task.task_id, *task.run_id).error().code, "INVALID_DATA");
   std::filesystem::rename(folder / "data/Trash/files/garden", garden.paths.root);
   const auto started = tasks.continue_run(task.task_id, *task.run_id);
   EXPECT_TRUE(started) << started.error().text();
