@@ -92,16 +92,11 @@ ServiceResult<> check_answered(const Order& order, const Inspection& found) {
 }
 
 // The capture with all that is known of it now.
-ServiceResult<pipeline::CaptureInput> settle(const pipeline::CaptureInput& given,
-                                             const pipeline::CaptureAnalysis& analysis,
-                                             const tasks::CaptureAnswers& answers, bool is_added) {
+pipeline::CaptureInput settle(const pipeline::CaptureInput& given,
+                              const pipeline::CaptureAnalysis& analysis,
+                              const tasks::CaptureAnswers& answers, bool is_added) {
   pipeline::CaptureInput capture = with_answers(given, analysis, answers);
-  const bool is_panorama = capture.projection == VideoProjection::kEquirectangular;
-  const auto& detection = analysis.projection_detection;
-  if (is_panorama ? !detection.supported_erp : detection.confirmed_erp)
-    return fail("INVALID_PROJECTION",
-                "The selected projection is incompatible with this input or source project.");
-  if (is_panorama) capture.camera_relation.reset();
+  if (capture.projection == VideoProjection::kEquirectangular) capture.camera_relation.reset();
   const auto& images = analysis.image_sequence;
   const bool is_large = images && images->image_count > pipeline::kManyImages;
   capture.image_matching_strategy =
@@ -117,9 +112,14 @@ ServiceResult<std::vector<pipeline::CaptureInput>> settle_all(const Order& order
   std::vector<pipeline::CaptureInput> settled;
   for (size_t i = 0; i < found.captures.size(); ++i) {
     const auto& capture = found.captures[i];
-    settled.push_back(TRY(settle(capture, found.analyses[i], order.answers.about(capture.id),
-                                 found.project.has_value())));
+    settled.push_back(settle(capture, found.analyses[i], order.answers.about(capture.id),
+                             found.project.has_value()));
   }
+  const bool is_panorama = settled[0].projection == VideoProjection::kEquirectangular;
+  const auto& detection = found.analyses[0].projection_detection;
+  if (found.single_path && (is_panorama ? !detection.supported_erp : detection.confirmed_erp))
+    return fail("INVALID_PROJECTION",
+                "The selected projection is incompatible with this input or source project.");
   return settled;
 }
 

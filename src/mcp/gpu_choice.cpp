@@ -62,7 +62,9 @@ ServiceResult<GpuSelection> choose_gpu(const AgentContext& context,
     return engines::gpu_selection_for_device(*card);
   }
   const process::TrainerGpuDevice* card = engines::find_selected_gpu(earlier, cards);
-  if (!earlier) {
+  if (!earlier && cards.devices.size() == 1) {
+    card = &cards.devices[0];  // whatever the settings remember: another one may come back
+  } else if (!earlier) {
     const auto reconcile = [&](project::AppSettings& saved) {
       return project::reconcile_default_gpu(saved.hardware, cards);
     };

@@ -20,8 +20,14 @@ TEST_F(TaskTools, RunATaskAndTellOfIt) {
   EXPECT_EQ(*status.find("can_start_task"), Value(true));
   EXPECT_EQ(status.find("capabilities")->array()->size(), 16u);
 
+  const auto remember_another_card = [](project::AppSettings& saved) {
+    saved.hardware.default_gpu = process::GpuSelection{.local_device_id = "away"};
+    return true;
+  };
+  EXPECT_TRUE(project::update_app_settings(remember_another_card));
   const Value started = use("start_task", with_task(id));
   EXPECT_EQ(*started.find("accepted"), Value(true)) << *json::compact_text(started);
+  EXPECT_TRUE(project::load_app_settings()->hardware.default_gpu) << "it may come back";
   tasks.wait_until_idle();
   const Value task = use("get_task_status", with_task(id));
   EXPECT_EQ(*task.find("status"), Value("completed"));
