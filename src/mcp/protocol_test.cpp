@@ -65,11 +65,11 @@ TEST_F(Protocol, SaysWhatToolsTake) {
     EXPECT_EQ(misfit(value(text), schema).empty(), fits) << text << misfit(value(text), schema);
 }
 
-TEST_F(Protocol, TellsFailuresInTheWordsOfTheWindow) {
+TEST_F(Protocol, NamesTheFileThatAFailureIsAbout) {
   context.input_roots = {"/a", "/card", "/models", "/engines", "/media/ann/disk"};
   for (const auto& [error, english, _] : wording::failure_cases()) {
-    const auto refused = describe_failure(context, error);
-    EXPECT_THAT(*refused.find("message")->string(), testing::StartsWith(english));
+    if (!wording::explain(error, wording::Language::kEnglish).file) continue;
+    EXPECT_EQ(*describe_failure(context, error).find("message"), Value(english));
     const tasks::TaskError stored{.code = "", .message = wording::text_with_facts(error)};
     EXPECT_EQ(told_to_agents(context, stored, std::nullopt), english);
   }

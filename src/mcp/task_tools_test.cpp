@@ -68,6 +68,10 @@ TEST_F(FailingRun, TellsHowEachRunHasEnded) {
   tasks.wait_until_idle();
   const Value failed = use("get_task_status", task);
   ASSERT_TRUE(failed.at("/error/message")) << *json::compact_text(failed);
+  const Value& told = *schema_of("get_task_status", "outputSchema").find("anyOf");
+  const Value& known = *told.at("/0/properties/error/properties");
+  for (const auto& [name, _] : *failed.find("error")->object())
+    EXPECT_TRUE(known.find(name)) << name;
   for (const char* null : {"exit_code", "classification", "failure_id"})
     EXPECT_TRUE(failed.find("error")->find(null)) << null;
 
@@ -121,7 +125,7 @@ TEST_F(TaskTools, SayThatAnotherProgramGenerates) {
   const Value refused = use("start_task", task);
   EXPECT_EQ(*refused.at("/error/code"), Value("TASK_BUSY"));
   EXPECT_THAT(*refused.at("/error/message")->string(),
-              testing::StartsWith("Another model is being made"));
+              testing::StartsWith("Generation execution is locked: "));
 }
 
 TEST_F(TaskTools, SayThatAModelWasDeleted) {
@@ -204,7 +208,7 @@ TEST_F(TaskTools, TellFailuresWithoutWhatIsPrivate) {
   task.runs = {{.error = task.error}};
   const Value told = *describe_task(context, task);
   EXPECT_EQ(*told.at("/error/message"),
-            Value(fmt::format("at [REDACTED] not at {}.", task.project_path->native())));
+            Value(fmt::format("at [REDACTED] not at {}", task.project_path->native())));
   EXPECT_EQ(*told.at("/runs/0/error"), *told.find("error"));
 }
 

@@ -125,6 +125,16 @@ void collect_paths(const Value& arguments, std::vector<std::string>& paths) {
     }
 }
 
+// A failure's own words, unless more is known of it: which file it is about.
+std::string told(const wording::Failure& explained, std::string_view message) {
+  if (explained.file) return explained.text();
+  std::vector<std::string_view> words = lines(message);
+  std::erase_if(words, [](std::string_view line) {  // what the window knows it by
+    return line.starts_with("found=") || line.starts_with("advice=");
+  });
+  return in_english(join(words, "\n"));
+}
+
 }  // namespace
 
 std::string in_english(std::string_view text) {
@@ -141,11 +151,8 @@ Value describe_failure(const AgentContext& context, const ServiceError& error,
     if (const auto task = context.tasks.find(*error.task_id); task && task->project_path)
       known.folders.push_back(*task->project_path);
   Value failure = json::refusal_to_value(error);
-  // What has no cause was said to the agent itself.
-  failure.set("message",
-              redacted(error.cause ? wording::explain(error, wording::Language::kEnglish).text()
-                                   : in_english(error.message),
-                       known));
+  const auto explained = wording::explain(error, wording::Language::kEnglish);
+  failure.set("message", redacted(told(explained, error.message), known));
   if (Value* details = failure.find("details")) redact_words(*details, known);
   return failure;
 }
@@ -155,7 +162,8 @@ std::string told_to_agents(const AgentContext& context, const tasks::TaskError& 
   Known known{.folders = context.input_roots};
   if (project) known.folders.push_back(*project);
   const wording::StoredFailure stored{error.code, error.message, error.classification};
-  return redacted(wording::explain(stored, wording::Language::kEnglish).text(), known);
+  const auto explained = wording::explain(stored, wording::Language::kEnglish);
+  return redacted(told(explained, error.message), known);
 }
 
 }  // namespace torvane::mcp

@@ -1,5 +1,5 @@
-// All words of the program that agents read: the sentences that people read elsewhere, without what
-// is private to the user. They are in English, but for those that agents show to the user.
+// All words of the program that agents read, without what is private to the user. They are in
+// English, but for those that agents show to the user.
 #pragma once
 
 #include "mcp/agent_context.h"
