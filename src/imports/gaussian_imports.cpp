@@ -27,8 +27,10 @@ void forget_old(auto& selections) {
   std::erase_if(selections, [&](const auto& entry) { return now - entry.second.time > 10min; });
 }
 
-bool is_blank(const std::string& text) {
-  return project::project_folder_name(text) == project::project_folder_name("");
+bool is_blank(std::string_view text) {
+  while (is_white_space(first_characters(text, 1)))
+    text.remove_prefix(first_characters(text, 1).size());
+  return text.empty();
 }
 
 std::unexpected<Error> over() { return fail("Gaussian 导入会话不存在或已结束"); }

@@ -103,6 +103,17 @@ TEST_F(Imports, DecodedModelArrivesWholeOrNotAtAll) {
             "Gaussian 导入会话不存在或已结束");
 }
 
+TEST_F(Imports, MayHaveAnyName) {
+  const Path source = write("a.ply", model);
+  const std::pair<std::string, std::string> cases[] = {
+      {"project", "project"}, {"", "a"}, {" \u3000\t", "a-2"}, {"...", "project-2"}};
+  for (const auto& [name, expected] : cases) {
+    const auto summary = imports.complete({.import_id = begin(source, name).value().import_id});
+    ASSERT_TRUE(summary) << summary.error().text();
+    EXPECT_EQ(Path(summary->project_path).filename(), expected) << name;
+  }
+}
+
 TEST_F(Imports, NameThatIsTakenMeanwhileCostsNothing) {
   const BegunImport begun = begin(write("a.ply", model)).value();
   ASSERT_TRUE(platform::create_folders(projects / "a"));

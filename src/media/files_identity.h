@@ -16,6 +16,9 @@ Result<std::string> compute_files_identity(std::string_view kind, const std::vec
 // Of the pictures directly in a folder.
 Result<std::string> compute_image_folder_identity(const Path& folder);
 
+// The same in its older form, for those who have kept one.
+Result<std::string> compute_input_source_identity(const Path& folder);
+
 // What the user is told when an identity is not the one that was expected.
 Error material_changed_error();
 

@@ -43,6 +43,17 @@ Result<> cut_out(const OnnxNetwork& network, const ModelLock& lock, media::Pictu
   return project::write_project_json_atomically(output, TRY(media::encode_png(photo)));
 }
 
+// "a.png" of "a.jpg". Where "a.png" is another photo, both keep their endings, as all had them in
+// earlier versions.
+Path output_of(const std::string& photo, const std::vector<std::string>& photos,
+               const Path& folder) {
+  const Path stem = Path(photo).stem();
+  const Path longer = folder / (photo + ".png");
+  const auto has_stem = [&](const std::string& name) { return Path(name).stem() == stem; };
+  const bool is_shared = std::ranges::count_if(photos, has_stem) > 1;
+  return is_shared || platform::path_exists(longer) ? longer : folder / (stem.native() + ".png");
+}
+
 Result<> cut_out_photos(const OnnxNetwork& network, const ModelLock& lock, const Progress& progress,
                         const CancelToken& cancel) {
   const CaptureSession& session = progress.session;
@@ -55,8 +66,7 @@ Result<> cut_out_photos(const OnnxNetwork& network, const ModelLock& lock, const
   std::optional<Error> damage;
   for (size_t i = 0; i < photos.size(); ++i) {
     TRY(cancel.check());
-    // With its old extension: "a.jpg" and "a.png" are two photos.
-    const Path output = cutout_folder(session) / (photos[i] + ".png");
+    const Path output = output_of(photos[i], photos, cutout_folder(session));
     if (!platform::path_exists(output)) {
       const Path file = session.folder / photos[i];
       if (auto photo = read_upright(file)) {

@@ -91,11 +91,15 @@ TEST_F(Cutout, SaysWhatIsMissing) {
 
 TEST_F(Cutout, GivesEachPhotoItsMask) {
   take_photo("a.jpg");
-  take_photo("a.png");
+  take_photo("a.png");  // another photo
+  take_photo("b.jpg");
   session.files.push_back({"a.mp4", 1, ""});
   const auto done = cutouts.run_cutout_jobs(setup, session);
   ASSERT_TRUE(done) << done.error().detail();
-  EXPECT_THAT(phases, ElementsAre("photos 1/2", "photos 2/2", "done 1/1"));
+  EXPECT_THAT(phases, ElementsAre("photos 1/3", "photos 2/3", "photos 3/3", "done 1/1"));
+  const std::string names[] = {"a.jpg.png", "a.png.png", "b.png"};
+  EXPECT_THAT(*platform::list_folder(cutout_folder(session)),
+              testing::UnorderedElementsAreArray(names));
   EXPECT_TRUE(build_capture_view(session).cutout_folder);
   const media::Picture cut = media::read_png(cutout_folder(session) / "a.jpg.png").value();
   ASSERT_EQ(cut.size, (media::PictureSize{40, 30}));
@@ -104,9 +108,13 @@ TEST_F(Cutout, GivesEachPhotoItsMask) {
   EXPECT_NEAR(alpha(37), 27, 1);
 
   const auto before = platform::file_status(cutout_folder(session) / "a.png.png").value();
+  // As earlier versions named it.
+  ASSERT_TRUE(platform::rename_replacing(cutout_folder(session) / "b.png",
+                                         cutout_folder(session) / "b.jpg.png"));
   ASSERT_TRUE(cutouts.run_cutout_jobs(setup, session));
   EXPECT_TRUE(
       platform::file_status(cutout_folder(session) / "a.png.png")->is_untouched_since(before));
+  EXPECT_EQ(platform::list_folder(cutout_folder(session))->size(), 3);
 }
 
 TEST_F(Cutout, NamesADamagedPhotoWhenTheOthersAreDone) {

@@ -1,4 +1,5 @@
-// Where an exported file goes: beside the model, under a name that nothing has.
+// Where exported pages, videos and files for agents go. A model for the user takes the place of the
+// last one.
 #pragma once
 
 #include "base/result.h"

@@ -45,15 +45,16 @@ class Exports : public testing::Test {
   const FinishedProject garden = add_finished_project(program, "garden");
 };
 
-TEST_F(Exports, PlyIsWrittenByTheProgramAndNeverOverAnother) {
-  for (const char* name : {"edit.ply", "edit-2.ply"}) {
+TEST_F(Exports, PlyIsWrittenByTheProgramInPlaceOfTheLastOne) {
+  ASSERT_TRUE(platform::write_new_file(garden.folder / "edit.ply", "the last one"));
+  for (int i = 0; i < 2; ++i) {
     const Uuid id = begin(ModelFormat::kPly).value();
     EXPECT_EQ(prepare_gaussian_model_export(services, {id})->splat_count, 9);
     EXPECT_EQ(start_gaussian_model_encoding(services, {id, ModelFormat::kPly}), "edit.ply");
     const auto exported = complete_gaussian_model_export(services, {id});
     ASSERT_TRUE(exported) << exported.error().text();
-    EXPECT_EQ(exported->path, garden.folder / name);
-    EXPECT_EQ(platform::read_file(exported->path)->size(), exported->file_size);
+    EXPECT_EQ(exported->path, garden.folder / "edit.ply");
+    EXPECT_EQ(platform::read_file(exported->path), nine_splats());
   }
   EXPECT_THAT(temporary_files(), testing::IsEmpty());
 }
@@ -96,7 +97,12 @@ TEST_F(Exports, OneThatFailsOrIsCancelledLeavesNothingAndTheNextCanBegin) {
                   "导出回读校验失败：Gaussian 数量或 SH 阶数发生变化");
         return Result<>();
       },
+      [&](const Uuid& id) {
+        EXPECT_FALSE(complete_gaussian_model_export(services, {id, ModelValidation{9, 0}}));
+        return Result<>();
+      },
       [&](const Uuid&) { return release_gaussian_preview(services, {garden.id.text()}); }};
+  ASSERT_TRUE(platform::create_folders(garden.folder / "edit.sog/the user's"));
   for (const auto& end : ends) {
     const Uuid id = begin(ModelFormat::kSog).value();
     ASSERT_TRUE(prepare_gaussian_model_export(services, {id}));
@@ -165,7 +171,7 @@ TEST_F(Exports, PageTakesNoOtherFilesNameAndLeavesNothingWhenCancelled) {
 }
 
 TEST_F(Exports, PlacedPlyIsAnExportLikeTheOthers) {
-  ASSERT_TRUE(platform::write_new_file(garden.folder / "edit.ply", "the user's"));
+  ASSERT_TRUE(platform::write_new_file(garden.folder / "edit.ply", "the last one"));
   const auto write = [&] {
     return export_transformed_gaussian(services, {garden.id.text(), {.scale = 2}});
   };
@@ -174,8 +180,8 @@ TEST_F(Exports, PlacedPlyIsAnExportLikeTheOthers) {
   ASSERT_TRUE(cancel_gaussian_html_export(services, {begun.export_id}));
   const auto exported = write();
   ASSERT_TRUE(exported) << exported.error().text();
-  EXPECT_EQ(exported->path, garden.folder / "edit-2.ply");
-  EXPECT_EQ(platform::read_file(garden.folder / "edit.ply"), "the user's");
+  EXPECT_EQ(exported->path, garden.folder / "edit.ply");
+  EXPECT_EQ(platform::read_file(exported->path)->size(), exported->file_size);
   EXPECT_THAT(temporary_files(), testing::IsEmpty());
   EXPECT_TRUE(begin_page());
 }

@@ -4,6 +4,7 @@
 #include "commands/exports/destination.h"
 #include "commands/one_project.h"
 #include "json/record.h"
+#include "project/document.h"
 #include "project/project_model.h"
 #include "reconstruction/splats/file_range.h"
 #include "reconstruction/splats/trainer_output.h"
@@ -119,8 +120,9 @@ Result<ExportedModel> publish(Services& services, ModelExport& session) {
     TRY(platform::create_folders(folder));
     name = "mcp-" + session.export_id.text();
   }
+  const Path path = folder / (name + std::string(ending_of(session.format)));
   TRY(services.models.begin_finishing(session));
-  const Path path = TRY(install_export(session.output, folder, name, ending_of(session.format)));
+  TRY(project::run_atomic_publication(session.output, path));
   return ExportedModel{path, session.output_size, session.view->splat_count(), session.format};
 }
 

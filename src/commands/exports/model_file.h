@@ -1,6 +1,6 @@
 // A finished model as a file for others: PLY, compressed PLY, SPZ or SOG. The program gives the
 // page the model as it is with its edits, the page encodes it and hands it back in pieces, and the
-// program puts it beside the model. PLY needs no encoding.
+// program puts it beside the model, in place of the last one. PLY needs no encoding.
 //
 //   begin -> prepare -> start -> read and write pieces -> complete
 #pragma once

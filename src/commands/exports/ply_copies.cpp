@@ -1,10 +1,10 @@
 #include "commands/exports/ply_copies.h"
 
 #include "base/failure_name.h"
-#include "commands/exports/destination.h"
 #include "json/record.h"
 #include "platform/random.h"
 #include "project/catalog.h"
+#include "project/document.h"
 #include "project/project_model.h"
 #include "reconstruction/splats/edited_file.h"
 
@@ -64,7 +64,8 @@ Result<ExportedPly> write_transformed(Services& services, PlyExport& session,
       model.model, session.temporary, edits, session.cancel,
       reconstruction::edit_export_progress(tell, session.project_id.text())));
   TRY(services.models.begin_finishing(session));
-  const Path path = TRY(install_export(session.temporary, model.folder, "edit", ".ply"));
+  const Path path = model.folder / "edit.ply";
+  TRY(project::run_atomic_publication(session.temporary, path));
   return ExportedPly{path, written.file_size, written.splat_count};
 }
 

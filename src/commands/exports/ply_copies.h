@@ -27,7 +27,7 @@ struct ExportedPly {
   uint64_t splat_count = 0;
   static const json::Type& json();
 };
-// As edit.ply beside the model, or edit-2.ply and so on.
+// As edit.ply beside the model, in place of the last one.
 Result<ExportedPly> export_transformed_gaussian(Services& services,
                                                 const ExportTransformed& request);
 

@@ -1,5 +1,6 @@
 #include "pipeline/artifacts/manifest_capture.h"
 
+#include "pipeline/reshoot/snapshot/source_base.h"
 #include "platform/files.h"
 #include "reconstruction/colmap/validation_error.h"
 
@@ -93,8 +94,12 @@ Result<std::map<std::string, ArtifactManifest>> ManifestCapture::capture(
   const InputCheckpoint& inputs = *state.inputs;
   if (inputs.sources.empty()) return manifests;
   request.upstream_identity = source_preparation_identity(state);
-  auto prepared = take("prepared", {paths.frames_dir, paths.colmap_frames_dir, paths.masks_dir},
-                       request, [&] { return build_prepared_manifest(request); });
+  std::vector<Path> preparation = {paths.frames_dir, paths.colmap_frames_dir, paths.masks_dir};
+  if (state.reshoot)
+    preparation.insert(preparation.end(), {paths.work_dir / kReshootSnapshotFolder,
+                                           base_model(paths), base_database(paths)});
+  auto prepared =
+      take("prepared", preparation, request, [&] { return build_prepared_manifest(request); });
   // Captures that can't be proved yet are prepared again by the next run.
   if (!inputs.prepared && !prepared) return manifests;
   keep("prepared", TRY(std::move(prepared)));

@@ -6,6 +6,8 @@
 #include "media/extracted_frames.h"
 #include "media/pictures/picture_header.h"
 #include "pipeline/artifacts/training_dataset.h"
+#include "pipeline/reshoot/snapshot/snapshot.h"
+#include "pipeline/reshoot/snapshot/source_base.h"
 #include "reconstruction/colmap/model_files.h"
 #include "reconstruction/colmap/validated_model.h"
 #include "reconstruction/colmap/validation_error.h"
@@ -40,6 +42,27 @@ Result<Path> find_picture(const Path& folder, const std::string& name) {
   Path picture = TRY(reconstruction::resolve_contained_file(folder, name));
   if (media::read_picture_header(picture).size.width == 0) return artifact_unavailable_error();
   return picture;
+}
+
+// What an addition has frozen of the project that it joins, but for the pictures: those are among
+// its own. Runs of the first versions have only what COLMAP begins with.
+Result<std::vector<Path>> frozen_files(const ManifestRequest& request) {
+  const auto& reshoot = request.state.reshoot;
+  const Path snapshot = request.paths.work_dir / kReshootSnapshotFolder;
+  const Path description = snapshot / "snapshot.json";
+  if (!reshoot) return std::vector<Path>();
+  if (reshoot->snapshot_v3_ready || platform::path_exists(description)) {
+    TRY(validate_reshoot_snapshot(snapshot));
+    auto files = TRY(reconstruction::locate_colmap_model_files(snapshot / kSnapshotModel));
+    files.push_back(description);
+    files.push_back(snapshot / kSnapshotDatabase);
+    return files;
+  }
+  if (!reshoot->source_snapshot_complete) return std::vector<Path>();
+  TRY(reconstruction::load_validated_sparse_model(base_model(request.paths)));
+  auto files = TRY(reconstruction::locate_colmap_model_files(base_model(request.paths)));
+  files.push_back(base_database(request.paths));
+  return files;
 }
 
 Result<ArtifactManifest> build_database_manifest(const ManifestRequest& request, uint64_t count,
@@ -96,8 +119,12 @@ Result<ArtifactManifest> build_prepared_manifest(const ManifestRequest& request)
     for (const Path& mask : TRY(media::list_files_with_extension(request.paths.masks_dir, ".png")))
       pictures.push_back(mask);
   }
-  return finish(request, pictures.size(), {},
-                TRY(fingerprint_pictures(request, pictures, "prepared")));
+  auto files = TRY(fingerprint_pictures(request, pictures, "prepared"));
+  std::ranges::move(TRY(fingerprint_artifact_files(request.paths.root, TRY(frozen_files(request)),
+                                                   request.cancel, {.read = request.digests})),
+                    std::back_inserter(files));
+  const uint64_t count = files.size();
+  return finish(request, count, {}, std::move(files));
 }
 
 Result<ArtifactManifest> build_features_manifest(const ManifestRequest& request,

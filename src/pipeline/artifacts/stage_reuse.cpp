@@ -14,6 +14,20 @@ const ArtifactManifest* find(const Manifests& manifests, const char* stage) {
   return found == manifests.end() ? nullptr : &found->second;
 }
 
+bool is_frozen(const ArtifactFile& file) {
+  const std::string snapshot = fmt::format("work/{}/", kReshootSnapshotFolder);
+  return file.relative_path.starts_with(snapshot) ||
+         file.relative_path.starts_with("work/colmap/base-");
+}
+
+// Earlier versions kept nothing of what an addition has frozen.
+bool prepared_manifest_matches(const ArtifactManifest& stored, const ArtifactManifest& fresh) {
+  if (std::ranges::any_of(stored.files, is_frozen)) return manifest_matches(stored, fresh);
+  ArtifactManifest pictures = fresh;
+  pictures.expected_count -= std::erase_if(pictures.files, is_frozen);
+  return manifest_matches(stored, pictures);
+}
+
 // Goes along the stages, each on the identity of the one before it.
 class Proof {
  public:
@@ -24,7 +38,7 @@ class Proof {
   Result<> run() {
     const bool proved =
         state_.artifact_manifests.version == 2 &&
-        TRY(prove("prepared", source_preparation_identity(state_), manifest_matches,
+        TRY(prove("prepared", source_preparation_identity(state_), prepared_manifest_matches,
                   [](const ManifestRequest& request) { return build_prepared_manifest(request); }));
     if (!proved) discard_preparation(state_);
     // A preparation that was interrupted goes on with the captures that are finished.

@@ -3,6 +3,7 @@
 #include "media/pictures/png_codec.h"
 #include "pipeline/artifacts/dataset_description.h"
 #include "pipeline/artifacts/manifest_capture.h"
+#include "pipeline/reshoot/snapshot/source_base.h"
 #include "reconstruction/colmap/test_database.h"
 #include "reconstruction/splats/test_model.h"
 
@@ -137,6 +138,31 @@ TEST_F(StageReuse, StoppedRunsReadNoMorePictures) {
   EXPECT_FALSE(validate()) << "the work that was finished counts";
   state.artifact_manifests.entries = *ManifestCapture().capture(paths, state, "next run", {});
   EXPECT_EQ(digests(), 4);
+}
+
+TEST_F(StageReuse, AnAdditionRestsOnWhatItHasFrozen) {
+  for (const char* name : {"cameras.bin", "images.bin", "points3D.bin"})
+    write(base_model(paths) / name, *platform::read_file(authoritative / name));
+  write(base_database(paths), *platform::read_file(database_path(paths)));
+  state.reshoot.emplace().source_snapshot_complete = true;
+  const std::map<std::string, ArtifactManifest> of_earlier_version =
+      std::exchange(state.artifact_manifests.entries, capture());
+  std::vector<std::string> files;
+  for (const ArtifactFile& file : state.artifact_manifests.entries.at("prepared").files)
+    if (!file.relative_path.ends_with(".png")) files.push_back(file.relative_path);
+  EXPECT_THAT(files, UnorderedElementsAre("work/colmap/base-database.db",
+                                          "work/colmap/base-model/cameras.bin",
+                                          "work/colmap/base-model/images.bin",
+                                          "work/colmap/base-model/points3D.bin"));
+  EXPECT_FALSE(validate());
+  const PipelineStateFile finished = state;
+  write(base_database(paths), "another");
+  EXPECT_TRUE(validate());
+  EXPECT_EQ(state.stage, PipelineStage::kCreated);
+
+  state = finished;
+  state.artifact_manifests.entries = of_earlier_version;
+  EXPECT_FALSE(validate());
 }
 
 TEST_F(StageReuse, AModelOutlivesItsDataset) {

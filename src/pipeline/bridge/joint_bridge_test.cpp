@@ -8,7 +8,7 @@
 #include "media/pictures/picture_fixtures.h"
 #include "pipeline/bridge/workspace.h"
 #include "pipeline/dispatch.h"
-#include "pipeline/reshoot/snapshot/test_finished_project.h"
+#include "pipeline/run/test_finished_project.h"
 #include "pipeline/run/test_project.h"
 #include "pipeline/state/run_documents.h"
 #include "reconstruction/colmap/model_files.h"

@@ -19,10 +19,8 @@ struct Gap {
 };
 
 // Where frames of the first model are missing in it: between two that are there, before the first
-// or after the last. At an edge the way was lost beside the last frame that is there: what lies
-// further off may well hold together by itself, and `edge` frames of it are enough.
-std::vector<Gap> find_gaps(const std::vector<uint64_t>& selected, const Frames& registered,
-                           size_t edge) {
+// or after the last.
+std::vector<Gap> find_gaps(const std::vector<uint64_t>& selected, const Frames& registered) {
   std::vector<Gap> gaps;
   const auto is_missing = [&](uint64_t frame) { return !registered.contains(frame); };
   for (size_t i = 0; i < selected.size(); ++i) {
@@ -31,13 +29,7 @@ std::vector<Gap> find_gaps(const std::vector<uint64_t>& selected, const Frames& 
     while (i < selected.size() && is_missing(selected[i])) ++i;
     const bool begins = first == 0, ends = i == selected.size();
     if (begins && ends) continue;
-    if (begins) {
-      gaps.push_back({selected[i - std::min(i, edge)], selected[i], true});
-    } else if (ends) {
-      gaps.push_back({selected[first - 1], selected[std::min(first - 1 + edge, i - 1)], true});
-    } else {
-      gaps.push_back({selected[first - 1], selected[i], false});
-    }
+    gaps.push_back({selected[begins ? 0 : first - 1], selected[ends ? i - 1 : i], begins || ends});
   }
   return gaps;
 }
@@ -119,8 +111,7 @@ BridgeBackfillPlan build_bridge_backfill_plan(const FrameState& frames, const Fr
     selected.push_back(frame.source_frame_index);
   std::ranges::sort(selected);
   Frames used(selected.begin(), selected.end());
-  const size_t edge = std::max<size_t>(3, plan.available_budget / 4);
-  std::vector<Gap> gaps = find_gaps(selected, registered, edge);
+  std::vector<Gap> gaps = find_gaps(selected, registered);
   plan.internal_gap_count = std::ranges::count(gaps, false, &Gap::edge);
 
   while (plan.selected_frame_indices.size() < plan.available_budget && !cancel.cancelled()) {

@@ -14,9 +14,9 @@ double bridge_trigger_ratio();
 
 // Frames to be added to those that the model was made from, in the order in which they were chosen:
 // each halves the widest gap between frames that are in the model. Gaps before the first or after
-// the last of those come after all others, and only as far as about four frames fit between two.
-// None where the video holds together or has all the frames that it may have. `registered` are the
-// numbers of its frames in the model; a cancel ends the choice early.
+// the last of those come after all others. None where the video holds together or has all the
+// frames that it may have. `registered` are the numbers of its frames in the model; a cancel ends
+// the choice early.
 BridgeBackfillPlan build_bridge_backfill_plan(const media::FrameState& frames,
                                               const std::set<uint64_t>& registered,
                                               const CancelToken& cancel = {});

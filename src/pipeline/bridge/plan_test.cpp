@@ -29,9 +29,9 @@ TEST(BridgePlan, ChoosesFramesBetweenThoseInTheModel) {
       // Between comes before the edges.
       {{0, 10, 20, 30, 40}, {10, 30}, 9, 41, {}, {19, 24, 14, 27}},
       {{0, 10, 20, 30}, {30}, 5, 31, {}, {15}},
-      // Beside the last frame that is there, not all over the lost half.
-      {{0, 10, 20, 30, 40, 50, 60, 70, 80, 90}, {0, 10, 20}, 13, 91, {}, {35, 27, 42}},
-      {{0, 10, 20, 30, 40, 50, 60, 70, 80, 90}, {70, 80, 90}, 12, 91, {}, {55, 47}},
+      // All over a half that is lost.
+      {{0, 10, 20, 30, 40, 50, 60, 70, 80, 90}, {0, 10, 20}, 13, 91, {}, {55, 37, 72}},
+      {{0, 10, 20, 30, 40, 50, 60, 70, 80, 90}, {70, 80, 90}, 12, 91, {}, {35, 17}},
       // Every frame is taken.
       {{0, 2, 4}, {0}, 9, 5, {}, {1, 3}},
       {{0, 10, 20, 30}, {0, 30}, 4, 31, {}, {}},              // it has all that it may have

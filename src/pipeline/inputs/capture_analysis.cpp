@@ -10,6 +10,7 @@
 #include "json/record.h"
 #include "media/accepted_files.h"
 #include "media/capture_preview.h"
+#include "media/files_identity.h"
 #include "media/photos/image_sequence.h"
 #include "media/pictures/picture_advice.h"
 #include "media/video/video_frames.h"
@@ -270,7 +271,7 @@ Result<CaptureAnalysis> analyze_capture(const engines::EnginePaths& engines,
       .projection_detection = *std::move(content.analysis.projection_detection),
       .warnings = std::move(content.warnings)};
   if (const auto* folder = std::get_if<ImageFolder>(&capture.source.value)) {
-    analysis.legacy_identity = analysis.identity;
+    analysis.legacy_identity = TRY(media::compute_input_source_identity(folder->path));
     analysis.beside = media::captures_beside_pictures(folder->path);
     if (const auto others = media::pictures_of_other_formats(folder->path); !others.empty())
       analysis.warnings.push_back(media::other_formats_warning(others));

@@ -1,6 +1,7 @@
 #include "pipeline/inputs/capture_analysis.h"
 
 #include "base/service_error.h"
+#include "base/sha256.h"
 #include "engines/scripted_engines.h"
 #include "media/pictures/picture_fixtures.h"
 #include "pipeline/inputs/input_identity.h"
@@ -118,6 +119,28 @@ TEST_F(CaptureAnalysisTest, KnowsFoldersOfPhotos) {
   EXPECT_EQ(photos->input_type, ProjectInputType::kImages);
   EXPECT_EQ(photos->image_sequence->width, 50u);
   EXPECT_EQ(photos->projection_detection->source_identity.size(), 64u);
+}
+
+// Others may have kept it.
+TEST_F(CaptureAnalysisTest, FoldersHaveTheirOlderIdentityToo) {
+  std::string bytes = platform::real_path(folder)->native() + "/photos";
+  const auto add_number = [&](auto number) {
+    bytes.append(reinterpret_cast<const char*>(&number), sizeof number);
+  };
+  for (const std::string name : {"2.jpg", "10.jpg"}) {
+    const Path photo = add("photos/" + name, media::fixtures::jpeg({40, 30}));
+    const platform::FileStatus status = platform::file_status(photo).value();
+    add_number(uint64_t{name.size()});
+    bytes += name;
+    add_number(uint64_t{status.size});
+    add_number(static_cast<unsigned __int128>(status.modified.time_since_epoch().count()));
+  }
+  add("photos/notes.txt");
+  const auto photos = analyze_capture(
+      engines, {.id = "a", .source = {ImageFolder{folder / "photos"}}}, Quality::kFast, {}, run);
+  ASSERT_TRUE(photos) << photos.error().text();
+  EXPECT_EQ(photos->legacy_identity, sha256_text(bytes));
+  EXPECT_NE(photos->legacy_identity, photos->identity);
 }
 
 TEST_F(CaptureAnalysisTest, CountsThePicturesOfABigCapture) {

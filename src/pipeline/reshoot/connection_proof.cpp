@@ -76,10 +76,6 @@ std::unexpected<Error> unconnected(std::string_view message) {
   return fail(FailureName::kUnconnectedCaptures, std::string(message));
 }
 
-std::unexpected<Error> unrelated_captures_error() {
-  return unconnected("补拍素材未能与原场景建立联系，已停止生成。");
-}
-
 }  // namespace
 
 std::unexpected<Error> captures_not_joined_error() {
@@ -100,12 +96,6 @@ Result<ReshootHistory> check_reshoot_history(const PipelineStateFile& state) {
   return history;
 }
 
-Result<> check_source_model_is_kept(const Path& source_model, const Path& model) {
-  const auto before = TRY(reconstruction::read_registered_names(source_model));
-  const uint64_t kept = count_common(before, TRY(reconstruction::read_registered_names(model)));
-  return 2 * kept > before.size() ? Result<>() : unrelated_captures_error();
-}
-
 Result<std::optional<ConnectionProof>> verify_reshoot_connection(const PipelineStateFile& state,
                                                                  const Path& model,
                                                                  const CancelToken& cancel) {
@@ -122,7 +112,7 @@ Result<std::optional<ConnectionProof>> verify_reshoot_connection(const PipelineS
                         .old_registered = count_common(history.source_names, registered),
                         .new_registered = count_common(history.new_names, registered)};
   if (proof.new_registered == 0) return captures_not_joined_error();
-  if (proof.old_registered == 0) return unrelated_captures_error();
+  if (proof.old_registered == 0) return unconnected("补拍素材未能与原场景建立联系，已停止生成。");
   proof.reconstruction_identity = TRY(model_identity(model, cancel));
   return proof;
 }

@@ -9,9 +9,6 @@ namespace torvane::pipeline {
 
 std::unexpected<Error> captures_not_joined_error();
 
-// Most pictures of the finished project's model must be in the one that takes its place.
-Result<> check_source_model_is_kept(const Path& source_model, const Path& model);
-
 // The proof for this sparse model; nothing for a run that adds nothing to a project.
 Result<std::optional<ConnectionProof>> verify_reshoot_connection(const PipelineStateFile& state,
                                                                  const Path& model,

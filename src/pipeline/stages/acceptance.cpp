@@ -120,8 +120,6 @@ Result<> accept_reconstruction(Run& run) {
     }
     const Verdict verdict = judge(run, joined);
     if (verdict == Verdict::kAccepted) {
-      if (run.state.reshoot)
-        TRY(check_source_model_is_kept(base_model(run.paths), run.authoritative_model()));
       TRY(record_connection_proof(run, run.authoritative_model()));
       return report_registration(run);
     }

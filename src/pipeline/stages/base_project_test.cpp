@@ -2,7 +2,7 @@
 #include "pipeline/reshoot/base_project/base_project.h"
 #include "pipeline/publication/test_source.h"
 #include "pipeline/reshoot/snapshot/source_base.h"
-#include "pipeline/reshoot/snapshot/test_finished_project.h"
+#include "pipeline/run/test_finished_project.h"
 #include "pipeline/stages/scripted_captures.h"
 
 namespace torvane::pipeline {
@@ -53,6 +53,12 @@ TEST_F(AddedPhotos, JoinTheFrozenModel) {
   const std::string pairs = *platform::read_file(paths.colmap_dir / "input-pairs.txt");
   EXPECT_EQ(lines(pairs).size(), 3u * 2u + 1u);
   EXPECT_EQ(state(paths).reshoot->connection_proof->new_registered, 2u);
+  const std::string snapshot = fmt::format("work/{}/", kReshootSnapshotFolder);
+  for (const char* name : {"snapshot.json", "colmap/database.db", "colmap/sparse/images.bin"})
+    EXPECT_EQ(std::ranges::count(state(paths).artifact_manifests.entries["prepared"].files,
+                                 snapshot + name, &ArtifactFile::relative_path),
+              1)
+        << name;
   generate(paths);
   EXPECT_THAT(steps(), ElementsAre());
 
@@ -121,10 +127,13 @@ TEST_F(AddedPhotos, CanMakeTheModelAnew) {
   EXPECT_EQ(registered(paths), both(garden, added));
 }
 
-// The project also holds a photo of the place that the new ones show.
-TEST_F(AddedPhotos, NeverTakeThePlaceOfTheProject) {
-  const auto paths = add_house_to_garden(false, {ReconstructionMode::kFull, TrainingMode::kCold});
+TEST_F(AddedPhotos, NeedOnePictureOfTheProjectInTheModel) {
+  auto paths = add_house_to_garden(false, {ReconstructionMode::kFull, TrainingMode::kCold});
   mapper_makes(1, both({garden[2]}, added));
+  generate(paths);
+  EXPECT_EQ(registered(paths), both({garden[2]}, added));
+  paths = add_house_to_garden(false, {ReconstructionMode::kFull, TrainingMode::kCold});
+  mapper_makes(1, added);
   EXPECT_EQ(generate(paths), "补拍素材未能与原场景建立联系，已停止生成。");
 }
 

@@ -10,7 +10,9 @@
 #include "pipeline/training/initial_model.h"
 #include "pipeline/training/training_pictures.h"
 #include "platform/files.h"
+#include "presets/training_preset.h"
 #include "reconstruction/colmap/model_files.h"
+#include "reconstruction/colmap/model_reader.h"
 #include "reconstruction/colmap/model_writer.h"
 #include "reconstruction/colmap/validated_model.h"
 
@@ -131,13 +133,35 @@ Result<DatasetDescription> make_dataset(const Run& run) {
   return description;
 }
 
-// Settings that were resolved for another dataset are resolved anew; the user's own options stay.
-Result<> bind_training(Run& run, const std::string& identity) {
+// Whether settings that were resolved for another dataset are as good for this one: the
+// configuration still gives the same, and no failure has changed them.
+Result<bool> settings_fit(const Run& run, const TrainingDataset& dataset) {
+  const engines::BrushTrainingCheckpoint& training = run.state.brush_training;
+  const auto& settings = training.resolved;
+  if (!settings || settings->panorama || dataset.has_erp || run.state.reshoot ||
+      training.initial_resolved.value_or(*settings) != *settings)
+    return false;
+  const auto now = run.state.planner_enabled
+                       ? presets::brush_profile_preset(settings->profile, {}, {})
+                       : presets::quality_brush_preset(run.state.preset, false, {}, {});
+  const auto way = [](const presets::ResolvedBrushTrainingPreset& of) {
+    return std::tuple(of.profile, of.preset.total_steps, of.preset.refine_every,
+                      of.preset.densification);
+  };
+  const uint64_t points =
+      TRY(reconstruction::read_colmap_count_header(dataset.path / "sparse/0/points3D.bin"));
+  return way(now) == way(*settings) && points <= settings->preset.max_splats.value_or(UINT32_MAX);
+}
+
+// Settings that don't fit the new dataset are resolved anew; the user's own options stay.
+Result<> bind_training(Run& run, const DatasetDescription& description) {
   engines::BrushTrainingCheckpoint& training = run.state.brush_training;
-  if (training.dataset_identity == identity) return {};
+  if (training.dataset_identity == description.identity) return {};
   // A model of the other dataset must not be taken for one that only missed its publication.
   TRY(platform::remove_tree(training_folder(run.paths, run.state)));
-  training = {.execution_options = training.execution_options, .dataset_identity = identity};
+  if (!TRY(settings_fit(run, description.dataset)))
+    training = {.execution_options = training.execution_options};
+  training.dataset_identity = description.identity;
   forget_trained_model(run.state);
   return {};
 }
@@ -153,7 +177,7 @@ Result<> prepare_training_dataset(Run& run) {
       make_dataset(run),
       "training_preparation_operation=prepare_training_dataset\npath_role=training_dataset");
   run.inputs().reference_image = description.dataset.reference;
-  return bind_training(run, description.identity);
+  return bind_training(run, description);
 }
 
 }  // namespace torvane::pipeline

@@ -73,6 +73,16 @@ TEST_F(DatasetStage, TakesPicturesAsTheyAre) {
   EXPECT_TRUE(same_file("right.png"));
   EXPECT_FALSE(run.state.brush_complete || run.state.brush_training.resolved);
 
+  // Settings that this configuration still gives serve the new one, too.
+  const auto settings = presets::brush_profile_preset(BrushTrainingProfile::kFast, 8192, 64);
+  run.state.planner_enabled = true;
+  run.state.brush_training.resolved = settings;
+  const auto other = run.state.brush_training.dataset_identity;
+  write_picture("right.png", {64, 48}, 100);
+  ASSERT_EQ(prepare(), "");
+  EXPECT_EQ(run.state.brush_training.resolved, settings);
+  EXPECT_NE(run.state.brush_training.dataset_identity, other);
+
   write_picture("right.png", {63, 48});
   EXPECT_EQ(prepare(), "Native training image/camera dimensions mismatch");
   EXPECT_FALSE(platform::path_exists(description_file) ||

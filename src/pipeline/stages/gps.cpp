@@ -74,10 +74,9 @@ Result<> place_model(Run& run, GpsManifest manifest, bool keeps_origin) {
   tell(run, "[GPS] detected");
   GpsCheckpoint& gps = *run.state.gps;
   GpsRequest request{.mapper = TRY(mapper_command(run))};
-  // A model that has its place stays there, whatever the new photos say.
+  // A model that has its place keeps it, also where the new photos don't help.
   gps.has_true_scale = keeps_origin && request.mapper.input_model;
-  const bool true_scale =
-      !gps.has_true_scale && has_metric_gps_reference(manifest.records, *manifest.origin);
+  const bool true_scale = has_metric_gps_reference(manifest.records, *manifest.origin);
   if (!true_scale && !has_sufficient_gps_geometry(manifest.records, *manifest.origin)) {
     revert_to_non_gps_reconstruction(run, "insufficient GPS geometry or positioning accuracy");
     return {};
@@ -151,8 +150,7 @@ bool is_refusal(const Error& error) {
 
 Result<> apply_gps(Run& run) {
   auto& gps = run.state.gps;
-  if (!gps) gps = GpsCheckpoint();
-  if (gps->version != 1) return {};
+  if (!gps || gps->version != 1) gps = GpsCheckpoint();  // another version's says nothing here
   if (gps->status == "fallback" && gps->database_recovery_visual_only) {
     warn_of_scale(run);
     return {};

@@ -254,6 +254,14 @@ TEST_F(Gps, PlacesPanoramasWithoutThePhotos) {
   EXPECT_EQ(state.gps->transform->scale, 2);
 }
 
+TEST_F(Gps, WhatAnotherVersionHasKeptIsBegunAfresh) {
+  state.gps = GpsCheckpoint{.version = 2, .status = "complete"};
+  EXPECT_EQ(place(), "");
+  EXPECT_EQ(state.gps->version, 1u);
+  EXPECT_EQ(state.gps->status, "complete");
+  EXPECT_EQ(commands(), kAllSteps);
+}
+
 // Whatever goes wrong, the run has the model that it had.
 TEST_F(Gps, GoesOnWithoutPositionsThatDontHelp) {
   const std::vector<Point> fewer(kAround.begin(), kAround.end() - 1);
@@ -422,7 +430,7 @@ TEST_F(Gps, AnInputModelMovesAsAWhole) {
 TEST_F(Gps, KeepsWhatAFinishedProjectKnew) {
   const GpsManifest manifest{
       .records = {{.name = "old.jpg", .fix = {.latitude = 48, .longitude = 11}, .source = "gone"}},
-      .origin = media::GpsFix{.latitude = 48.5, .longitude = 11.5}};
+      .origin = media::GpsFix{.latitude = 48, .longitude = 11, .altitude = 100}};
   GpsCheckpoint gps{.status = "complete",
                     .fingerprint = gps_records_fingerprint(manifest.records).value(),
                     .manifest_identity = gps_manifest_identity(manifest).value()};
@@ -437,7 +445,7 @@ TEST_F(Gps, KeepsWhatAFinishedProjectKnew) {
   GpsPositions found = positions();
   EXPECT_EQ(found.records.size(), kAround.size() + 1);
   EXPECT_EQ(found.records[0].source, "gone");
-  EXPECT_EQ(found.origin->latitude, 48.5);
+  EXPECT_EQ(found.origin, manifest.origin);
 
   // Its model stays where it is, also when the new photos don't know their places.
   state.inputs->execution_plan.emplace();
@@ -449,12 +457,12 @@ TEST_F(Gps, KeepsWhatAFinishedProjectKnew) {
   EXPECT_TRUE(state.gps->has_true_scale);
   EXPECT_THAT(warnings, testing::Not(Contains(kWithoutGps))) << "it keeps its true scale";
 
-  // Nor when they do: they err by metres, too.
+  // When they do, all positions together place it.
   take_photos(kAround);
   colmap_does({.match = "", .map = gives("grown")});
   EXPECT_EQ(place(), "");
-  EXPECT_THAT(commands(), ElementsAre("spatial_matcher", "mapper"));
-  EXPECT_EQ(state.gps->status, "matching");
+  EXPECT_EQ(commands(), kAllSteps);
+  EXPECT_EQ(state.gps->status, "complete");
   EXPECT_TRUE(state.gps->has_true_scale);
 
   gps.status = "matching";

@@ -10,6 +10,17 @@ constexpr std::string_view kRequired[] = {"x",      "y",       "z",       "f_dc_
                                           "f_dc_2", "opacity", "scale_0", "scale_1", "scale_2",
                                           "rot_0",  "rot_1",   "rot_2",   "rot_3"};
 
+constexpr std::string_view kFormat = "format binary_little_endian 1.0";
+
+std::string in_ascii(std::string_view line) {
+  std::string written;
+  for (const char c : line) {
+    const bool continues = (c & 0xC0) == 0x80;  // a sign that was replaced already
+    if (!continues) written += c >= ' ' && c <= '~' ? c : c == '\t' ? ' ' : '?';
+  }
+  return written;
+}
+
 std::unexpected<Error> refuse(std::string_view message) {
   return fail(unsupported_ply_error(message));
 }
@@ -39,7 +50,7 @@ class Parser {
 
  private:
   Result<> read(std::string_view line) {
-    if (line == "format binary_little_endian 1.0") {
+    if (line == kFormat) {
       format_seen_ = true;
     } else if (line.starts_with("element ")) {
       return read_element(words(line));
@@ -107,19 +118,23 @@ std::optional<uint32_t> sh_degree_of(size_t f_rest_count) {
 }
 
 std::string GaussianPlyHeader::with_vertex_count(uint64_t count) const {
-  std::string written = "ply\nformat binary_little_endian 1.0\n";
-  // Comments can say how a model was trained. Some readers take ASCII only.
-  const auto is_plain = [](char c) { return c >= ' ' && c <= '~'; };
-  for (std::string_view line : split(text, '\n')) {
-    line = trim(line);
-    if (line.starts_with("comment ") && std::ranges::all_of(line, is_plain))
-      written += fmt::format("{}\n", line);
+  std::string written;
+  bool in_vertex = false;
+  for (const std::string_view read : split(text, '\n')) {
+    const std::string_view line = trim(read);
+    if (line.starts_with("element ")) {
+      in_vertex = words(line)[1] == "vertex";
+      if (in_vertex) written += fmt::format("element vertex {}\n", count);
+    } else if (line.starts_with("property ")) {
+      const std::string_view name = words(line).back();
+      if (in_vertex && property_offsets.contains(name))
+        written += fmt::format("property float {}\n", name);
+    } else if (line == "ply" || line == kFormat || line == "end_header" ||
+               line.starts_with("comment") || line.starts_with("obj_info")) {
+      written += in_ascii(line) + '\n';
+    }
   }
-  written += fmt::format("element vertex {}\n", count);
-  std::vector<std::string_view> names(stride / sizeof(float));
-  for (const auto& [name, offset] : property_offsets) names[offset / sizeof(float)] = name;
-  for (const std::string_view name : names) written += fmt::format("property float {}\n", name);
-  return written + "end_header\n";
+  return written;
 }
 
 Result<GaussianPlyHeader> parse_gaussian_ply_header(std::string_view start,

@@ -35,8 +35,8 @@ struct GaussianPlyHeader {
     for (size_t i = 0; i < N; ++i) result[i] = property_offsets.find(names[i])->second;
     return result;
   }
-  // The header of a new file with so many of these records. It has the plainest form, which every
-  // program reads, whatever the form of the one that was read.
+  // The header of a new file with so many of these records. Only what many programs can't read is
+  // changed: empty elements, other names of the float, signs of other scripts, Windows' line ends.
   std::string with_vertex_count(uint64_t count) const;
 };
 

@@ -79,7 +79,7 @@ TEST(Ply, HeaderMayHaveOneMegabyte) {
   EXPECT_THAT(refusal(replaced(plain, "format", comment + "c\nformat")), EndsWith("超过 1 MB"));
 }
 
-TEST(Ply, HeadersOfNewFilesHaveThePlainestForm) {
+TEST(Ply, HeadersOfNewFilesAreKeptButForWhatFewCanRead) {
   TestModel model(9);
   std::swap(model.names[0], model.names[4]);
   const std::string plain = model.add({}).header();
@@ -90,8 +90,9 @@ TEST(Ply, HeadersOfNewFilesHaveThePlainestForm) {
                      "comment  mip\nend_header");
   for (size_t at = 0; (at = unusual.find('\n', at)) != std::string::npos; at += 2)
     unusual.replace(at, 1, "\r\n");
-  const std::string expected = replaced(replaced(plain, "1.0\n", "1.0\ncomment  mip\n"),  //
-                                        "vertex 1", "vertex 250");
+  const std::string expected =
+      replaced(replaced(plain, "end_header", "obj_info y\ncomment Gr??e\ncomment  mip\nend_header"),
+               "vertex 1", "vertex 250");
   EXPECT_EQ(parse_gaussian_ply_header(unusual)->with_vertex_count(250), expected);
 }
 
