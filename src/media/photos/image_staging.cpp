@@ -160,19 +160,20 @@ class Staging {
   int last_percent_ = 0;
 };
 
-std::string describe(const StagingProgress& step) {
+std::string describe(const StagingProgress& step, bool added) {
   const auto counted = [&](std::string_view what) {
     return fmt::format("{} {}/{} 张", what, step.done, step.total);
   };
   switch (step.phase) {
     case Phase::kLinking:
-      return counted("正在建立画面链接或复制");
+      return counted(added ? "正在建立补拍画面链接或复制" : "正在建立画面链接或复制");
     case Phase::kAlphaMasks:
-      return counted("正在检测 Alpha 并生成 Mask");
+      return counted(added ? "正在检测补拍 Alpha 并生成 Mask" : "正在检测 Alpha 并生成 Mask");
     case Phase::kOpaqueMasks:
-      return counted("正在补全不透明 Mask");
+      return counted(added ? "正在补全补拍不透明 Mask" : "正在补全不透明 Mask");
     case Phase::kVerifying:
-      return "正在校验图片与 Mask";
+      if (step.done < step.total) return added ? "正在校验补拍图片与 Mask" : "正在校验图片与 Mask";
+      return added ? "补拍图片与 Mask 完整性校验完成" : "图片与 Mask 完整性校验完成";
   }
   return "";
 }
@@ -228,11 +229,11 @@ Result<VerifiedImages> stage_image_sequence(const ImageSequence& sequence,
 }
 
 Result<VerifiedImages> prepare_photos(const ImageSequence& sequence, const WorkingImages& target,
-                                      const process::RunContext& run) {
+                                      const process::RunContext& run, bool added) {
   const UnfinishedImages work = TRY(UnfinishedImages::make(target));
   const auto report = [&](const StagingProgress& step) {
     run.report({.fraction = step.fraction,
-                .message = describe(step),
+                .message = describe(step, added),
                 .current = step.done,
                 .total = step.total,
                 .unit = "images"});

@@ -37,8 +37,9 @@ Result<VerifiedImages> stage_image_sequence(const ImageSequence& sequence,
                                             const CancelToken& cancel = {});
 
 // Prepares photos, all or none: the pictures move to the target folders when all are there. Refuses
-// folders that already hold pictures, and tells the run its progress.
+// folders that already hold pictures, and tells the run its progress, also whether they are added
+// to a finished project.
 Result<VerifiedImages> prepare_photos(const ImageSequence& sequence, const WorkingImages& target,
-                                      const process::RunContext& run);
+                                      const process::RunContext& run, bool added = false);
 
 }  // namespace torvane::media

@@ -157,7 +157,8 @@ Result<> take_photos(Run& run, size_t index, media::WorkingImages images, Prepar
   images.preparation_policy = run.inputs().ordinary_image_preparation_version;
   run.report(PipelineStage::kExtractingFrames,
              photos.info.has_alpha ? "正在建立画面链接并检查 Alpha 通道" : "正在建立画面链接");
-  const media::VerifiedImages prepared = TRY(media::prepare_photos(photos, images, run.context));
+  const media::VerifiedImages prepared =
+      TRY(media::prepare_photos(photos, images, run.context, run.state.reshoot.has_value()));
   taken.ordinary_image_preparation_version = images.preparation_policy;
   taken.frames = frame_state(plan, prepared.image_count, prepared.mask_count);
   return share_pictures(run, images, index, taken);
