@@ -13,6 +13,9 @@ namespace {
 // with COLMAP 4.2 and the engine kit's trainer.
 constexpr double kForPictures = 40, kForReconstruction = 4, kForTraining = 12;
 
+// The engines of a step take so long to start.
+constexpr double kStart = 3000;
+
 // With what follows it and, where a walk comes back to its places, with what looks alike.
 constexpr uint64_t kPairsInSequence = 20, kPairsOfSimilar = 30;
 
@@ -29,11 +32,11 @@ uint64_t estimate_pairs(const std::vector<MatchedCapture>& captures) {
   return pairs;
 }
 
-uint64_t estimate_generation_millis(uint64_t frames, Quality tier, ProjectInputType input,
-                                    uint32_t image_width,
-                                    const std::optional<ResolvedBrushTrainingPreset>& preset,
-                                    const std::optional<ProcessorWork>& processor,
-                                    std::optional<uint64_t> pairs) {
+StepTimes estimate_step_times(uint64_t frames, Quality tier, ProjectInputType input,
+                              uint32_t image_width,
+                              const std::optional<ResolvedBrushTrainingPreset>& preset,
+                              const std::optional<ProcessorWork>& processor,
+                              std::optional<uint64_t> pairs) {
   const double n = std::max<uint64_t>(frames, 1);
   // The pixels of an image reduced to this longer edge, in units of one of 1920.
   const auto area = [&](uint32_t edge) {
@@ -54,10 +57,22 @@ uint64_t estimate_generation_millis(uint64_t frames, Quality tier, ProjectInputT
   const auto slower = [&](double threads) {
     return processor ? std::max(threads / processor->threads, 1.0) : 1;
   };
-  const double sum = taking_frames + slower(kForPictures) * (features + matching) +
-                     slower(kForReconstruction) * reconstruction +
-                     (processor && processor->trains ? slower(kForTraining) : 1) * steps;
-  return to_count(20000 + std::max(1000.0, std::round(sum)));
+  return {.pictures = kStart + taking_frames,
+          .features = kStart + slower(kForPictures) * features,
+          .matching = kStart + slower(kForPictures) * matching,
+          .cameras = kStart + slower(kForReconstruction) * reconstruction,
+          .training = kStart + (processor && processor->trains ? slower(kForTraining) : 1) * steps};
+}
+
+uint64_t estimate_generation_millis(uint64_t frames, Quality tier, ProjectInputType input,
+                                    uint32_t image_width,
+                                    const std::optional<ResolvedBrushTrainingPreset>& preset,
+                                    const std::optional<ProcessorWork>& processor,
+                                    std::optional<uint64_t> pairs) {
+  const StepTimes times =
+      estimate_step_times(frames, tier, input, image_width, preset, processor, pairs);
+  return to_count(std::round(times.pictures + times.features + times.matching + times.cameras +
+                             times.training + kPublicationMillis));
 }
 
 }  // namespace torvane::presets

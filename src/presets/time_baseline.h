@@ -19,8 +19,25 @@ struct ProcessorWork {
   bool trains = true;  // else it only finds the cameras
 };
 
+// What the steps of a generation take, in milliseconds. Publishing the model always takes as long.
+constexpr double kPublicationMillis = 5000;
+struct StepTimes {
+  double pictures = 0, features = 0, matching = 0, cameras = 0, training = 0;
+
+  friend StepTimes operator*(const StepTimes& t, double factor) {
+    return {t.pictures * factor, t.features * factor, t.matching * factor, t.cameras * factor,
+            t.training * factor};
+  }
+};
+
 // Without a preset that of the tier with automatic optimisation off is taken. Without pairs it is a
 // video.
+StepTimes estimate_step_times(uint64_t frames, Quality tier, ProjectInputType input,
+                              uint32_t image_width,
+                              const std::optional<ResolvedBrushTrainingPreset>& preset,
+                              const std::optional<ProcessorWork>& processor = {},
+                              std::optional<uint64_t> pairs = {});
+// All of them together.
 uint64_t estimate_generation_millis(uint64_t frames, Quality tier, ProjectInputType input,
                                     uint32_t image_width,
                                     const std::optional<ResolvedBrushTrainingPreset>& preset,

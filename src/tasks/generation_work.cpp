@@ -51,15 +51,16 @@ Result<project::ProjectPaths> open_project(const RunOrder& order,
   return pipeline::prepare_generation_request(TRY(generation_request(order, engines)), run);
 }
 
-Result<double> estimate_time(const TaskRecord& task, const engines::EnginePaths& engines,
-                             process::RunContext& run) {
+Result<presets::StepTimes> estimate_time(const TaskRecord& task,
+                                         const engines::EnginePaths& engines,
+                                         process::RunContext& run) {
   const auto state = TRY(pipeline::load_pipeline_state(
       project::build_project_paths(*task.project_id, *task.project_path)));
   const auto cards = TRY(engines::detect_gpu_adapters(engines, false, run.cancel));
   const auto* card = engines::find_selected_gpu(state.gpu_selection, cards);
-  const auto left = TRY(pipeline::estimate_unfinished_run(
+  const auto estimate = TRY(pipeline::estimate_unfinished_run(
       engines, state, task.input_path, card ? *card : cards.devices.front(), run));
-  return static_cast<double>(left.estimated_ms) / 1000;
+  return estimate.steps;
 }
 
 }  // namespace

@@ -201,7 +201,8 @@ void TaskService::note_state(const Run& run) {
   });
 }
 
-// Each stage knows better than the one before what is left. Looking at captures may take a while.
+// Each stage knows better than the one before what is to be done. Looking at captures may take a
+// while.
 void TaskService::foresee(Run& run, const std::stop_token& over) {
   if (!setup_.estimate_time) return;
   process::RunContext look{.cancel = run.context.cancel.child()};
@@ -214,8 +215,7 @@ void TaskService::foresee(Run& run, const std::stop_token& over) {
     lock.unlock();
     const auto task = store_.find(run.task_id);
     if (task && task->project_path)
-      if (const auto seconds = setup_.estimate_time(*task, look))
-        run.forecast.expect(stage, *seconds);
+      if (const auto steps = setup_.estimate_time(*task, look)) run.forecast.expect(*steps);
     lock.lock();
   }
 }

@@ -13,6 +13,7 @@
 #include "pipeline/reshoot/base_project/confirmation.h"
 #include "pipeline/run/pipeline_result.h"
 #include "platform/file_lock.h"
+#include "presets/time_baseline.h"
 #include "project/project_metadata.h"
 #include "tasks/caller.h"
 #include "tasks/records/task_store.h"
@@ -40,8 +41,9 @@ using InputCheck = std::function<Result<>(const pipeline::GenerationInputs&,
 using ReshootCheck = std::function<Result<>(
     const pipeline::ReshootRequest&, const pipeline::GenerationInputs&, process::RunContext&)>;
 
-// How many seconds a run will still take, by what its project says now.
-using TimeEstimate = std::function<Result<double>(const TaskRecord&, process::RunContext&)>;
+// What the steps of a run take, by what its project says now.
+using TimeEstimate =
+    std::function<Result<presets::StepTimes>(const TaskRecord&, process::RunContext&)>;
 
 struct TaskServiceSetup {
   Path folder;           // where tasks.json lies; one program at a time uses it

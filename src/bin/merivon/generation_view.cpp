@@ -41,9 +41,13 @@ std::string_view shown_stage(PipelineStage stage) {
 
 }  // namespace
 
-std::string GenerationView::living_line(const tasks::TaskRecord& task) const {
+std::string GenerationView::living_line(const tasks::TaskRecord& task) {
+  if (task.eta_seconds) {
+    const double spent = static_cast<double>(task.elapsed_ms) / 1000;
+    share_done_ = std::max(share_done_, spent / (spent + std::max(*task.eta_seconds, 1.0)));
+  }
   std::string line =
-      fmt::format("{:3.0f}%  {}", task.progress.value_or(0),
+      fmt::format("{:3.0f}%  {}", 100 * share_done_,
                   for_reader(shown_stage(task.stage.value_or(PipelineStage::kCreated))));
   if (task.current && task.unit)
     line += ", " + shown_count(*task.current, task.total.value_or(0), *task.unit);

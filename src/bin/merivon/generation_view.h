@@ -18,10 +18,11 @@ class GenerationView {
   void tell(const activity::PipelineEvent& event);
   void enter(PipelineStage stage, uint64_t elapsed_ms);
 
-  std::string living_line(const tasks::TaskRecord& task) const;
+  std::string living_line(const tasks::TaskRecord& task);
 
   ProgressLine& line_;
-  uint64_t told_ = 0;  // the last event
+  double share_done_ = 0;  // of the run's time; never falls
+  uint64_t told_ = 0;      // the last event
   PipelineStage stage_ = PipelineStage::kCreated;
   uint64_t stage_start_ms_ = 0;
 };

@@ -111,7 +111,11 @@ RuntimeEstimate estimate_generation_time(const PlannedRun& run, const Runs& hist
           .upper_bound_ms = to_count(std::round(bounds.upper * estimate)),
           .confidence = samples.calibrated ? bounds.confidence : kLow,
           .sample_count = samples.runs.size(),
-          .basis = basis(run, samples)};
+          .basis = basis(run, samples),
+          .steps = presets::estimate_step_times(run.frame_count, run.quality,
+                                                input_type(run.from_images), run.working_width,
+                                                run.preset, run.processor, run.pairs) *
+                   slowness};
 }
 
 }  // namespace torvane::pipeline

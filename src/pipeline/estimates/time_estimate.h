@@ -28,7 +28,8 @@ struct RuntimeEstimate {
   uint64_t upper_bound_ms = 0;
   EstimateConfidence confidence = EstimateConfidence::kLow;
   uint64_t sample_count = 0;
-  std::string basis;  // what it rests on, for the user
+  std::string basis;         // what it rests on, for the user
+  presets::StepTimes steps;  // of the whole run; for the forecast while it runs
 
   static const json::Type& json();
 };

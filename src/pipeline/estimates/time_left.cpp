@@ -6,21 +6,26 @@
 namespace torvane::pipeline {
 namespace {
 
-// The steps of a run, by the last stage of each, and the share of its time that is over then.
+using presets::StepTimes;
+
+// The steps of a run, by the last stage of each, and their part of its percentage.
 struct Step {
   PipelineStage last;
   double start, end;
+  double StepTimes::*expected = nullptr;
 };
 constexpr PipelineStage kPublished = PipelineStage::kCancelled;  // or another end
-constexpr Step kSteps[] = {{PipelineStage::kExtractingFrames, 0, 0.2},
-                           {PipelineStage::kExtractingFeatures, 0.2, 0.32},
-                           {PipelineStage::kMatching, 0.32, 0.45},
-                           {PipelineStage::kValidatingReconstruction, 0.45, 0.6},
-                           {PipelineStage::kTrainingSplats, 0.6, 0.98},
-                           {kPublished, 0.98, 1}};
+constexpr Step kSteps[] = {
+    {PipelineStage::kExtractingFrames, 0, 0.2, &StepTimes::pictures},
+    {PipelineStage::kExtractingFeatures, 0.2, 0.32, &StepTimes::features},
+    {PipelineStage::kMatching, 0.32, 0.45, &StepTimes::matching},
+    {PipelineStage::kValidatingReconstruction, 0.45, 0.6, &StepTimes::cameras},
+    {PipelineStage::kTrainingSplats, 0.6, 0.98, &StepTimes::training},
+    {kPublished, 0.98, 1}};
 
-// However long a run was, its model is published as quickly.
-constexpr double kPublication = 5;
+// When so much of a step was seen, its pace counts more than the estimate; and its latest part more
+// than what was before.
+constexpr double kTrial = 0.05, kMemory = 0.1;
 
 // The figure follows a new pace so slowly: a trainer evaluates, refines, and is fast again.
 constexpr double kInertia = 15;
@@ -29,58 +34,83 @@ const Step& step_of(PipelineStage stage) {
   return *std::ranges::find_if(kSteps, [&](const Step& step) { return stage <= step.last; });
 }
 
-double planned_seconds(const Step& step, double whole) {
-  const double seconds = whole * (step.end - step.start);
-  return step.last == kPublished ? std::min(seconds, kPublication) : seconds;
+// Nothing where the event doesn't tell. Preparing a training is none of its steps.
+std::optional<double> share_done(const activity::PipelineEvent& event) {
+  if (event.stage != PipelineStage::kTrainingSplats) {
+    const Step& step = step_of(event.stage);
+    return std::clamp((event.progress / 100 - step.start) / (step.end - step.start), 0.0, 1.0);
+  }
+  if (event.unit != "steps" || !event.current || event.total.value_or(0) == 0) return std::nullopt;
+  return std::min(static_cast<double>(*event.current) / static_cast<double>(*event.total), 1.0);
+}
+
+// The share of the time that is over then. The first steps of a training look at small photos and
+// have few splats to draw: they take a fifth of the time of the later ones.
+double time_after(double share, PipelineStage stage) {
+  if (stage != PipelineStage::kTrainingSplats) return share;
+  constexpr std::pair<double, double> kCurve[] = {{0, 0}, {0.15, 0.03}, {0.3, 0.09}, {1, 1}};
+  const auto* after = std::ranges::find_if(kCurve + 1, kCurve + 3,
+                                           [&](const auto& point) { return share <= point.first; });
+  const auto [x0, y0] = after[-1];
+  const auto [x1, y1] = *after;
+  return y0 + (y1 - y0) * (share - x0) / (x1 - x0);
+}
+
+double seconds_for(const Step& step, const StepTimes& times) {
+  return (step.expected ? times.*step.expected : presets::kPublicationMillis) / 1000;
 }
 
 }  // namespace
 
 double share_before(PipelineStage stage) { return step_of(stage).start; }
 
-void TimeLeft::expect(PipelineStage stage, double seconds) {
+void TimeLeft::expect(const StepTimes& steps) {
   std::lock_guard lock(mutex_);
-  whole_ = seconds / (1 - share_before(stage));
+  expected_ = steps;
 }
 
 std::optional<double> TimeLeft::seconds_left(const activity::PipelineEvent& event) {
   std::lock_guard lock(mutex_);
-  const Step& step = step_of(event.stage);
   const double at = static_cast<double>(event.elapsed_ms) / 1000;
-  if (step_ != step.last) {
-    step_ = step.last;
-    step_start_ = at;
-    training_end_.reset();
-    if (step.last == kPublished) end_.reset();  // a few seconds, whatever was expected before
-  }
-  const double present = present_step(event, at);
-  if (!whole_) return std::nullopt;
+  follow(event, at);
+  if (!expected_) return std::nullopt;
 
   double later = 0;
   for (const Step& other : kSteps)
-    if (other.last > step.last) later += planned_seconds(other, *whole_);
-  const double end = at + present + later;
+    if (other.last > step_of(event.stage).last) later += seconds_for(other, *expected_);
+  const double end = at + present_step(at) + later;
   const double weight = end_ ? 1 - std::exp(-(at - last_) / kInertia) : 1;
   end_ = end_.value_or(end) + weight * (end - end_.value_or(end));
   last_ = at;
   return std::max(*end_ - at, later);
 }
 
-double TimeLeft::present_step(const activity::PipelineEvent& event, double at) {
-  if (event.runtime && event.runtime->training && event.runtime->training->remaining_seconds) {
-    if (!training_end_) end_.reset();  // what was expected before was a guess
-    training_end_ = at + *event.runtime->training->remaining_seconds;
-  }
-  if (training_end_) return std::max(*training_end_ - at, 0.0);
-
+void TimeLeft::follow(const activity::PipelineEvent& event, double at) {
   const Step& step = step_of(event.stage);
-  const double spent = at - step_start_;
-  const double planned = planned_seconds(step, whole_.value_or(0));
-  const double done =
-      std::clamp((event.progress / 100 - step.start) / (step.end - step.start), 0.0, 1.0);
-  if (done == 0) return std::max(planned - spent, 0.0);
-  const double trust = std::min(2 * done, 1.0);  // at first a pace says little
-  return (1 - done) * (trust * spent / done + (1 - trust) * planned);
+  const bool is_new_stage = stage_ != event.stage;
+  if (!stage_ || step_of(*stage_).last != step.last) {
+    share_ = seen_ = seen_seconds_ = seen_work_ = 0;
+    if (step.last == kPublished) end_.reset();  // a few seconds, whatever was expected before
+  }
+  stage_ = event.stage;
+  const double share = share_done(event).value_or(share_);
+  const double work = time_after(share, event.stage) - time_after(share_, event.stage);
+  // Stages begin with a leap, and the first report comes after preparations: neither tells a pace.
+  if (work > 0 && share_ > 0 && !is_new_stage) {
+    const double remembered = std::exp(-work / kMemory);
+    seen_seconds_ = remembered * seen_seconds_ + at - heard_at_;
+    seen_work_ = remembered * seen_work_ + work;
+    seen_ += share - share_;
+  }
+  if (work != 0 || is_new_stage) heard_at_ = at;
+  share_ = share;  // less than before when a training begins again
+}
+
+double TimeLeft::present_step(double at) const {
+  const double expected = seconds_for(step_of(*stage_), *expected_);
+  const double at_this_pace = seen_work_ > 0 ? seen_seconds_ / seen_work_ : expected;
+  const double whole = std::lerp(at_this_pace, expected, std::exp(-seen_ / kTrial));
+  return std::max((1 - time_after(share_, *stage_)) * whole - (at - heard_at_), 0.0);
 }
 
 }  // namespace torvane::pipeline

@@ -29,6 +29,13 @@ export function seconds_left({ task }: Entry) {
   return task && task.status !== 'cancelling' ? task.eta_seconds : null;
 }
 
+// The share of its time that is over, in percent. Percentages of steps say little about that.
+export function share_done({ task }: Entry) {
+  if (!task || task.eta_seconds === null) return null;
+  const spent = task.elapsed_ms / 1000;
+  return (100 * spent) / (spent + task.eta_seconds) || null;
+}
+
 // How far the present step is: "step 6,400 of 15,000".
 export function step_count({ current, total, unit, status, substage }: Task) {
   if (current === null || !total || status === 'cancelling') return '';

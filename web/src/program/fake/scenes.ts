@@ -80,7 +80,7 @@ export const scenes: Record<string, () => void> = {
   },
   running() {
     walk('running', {
-      stage: 'trainingSplats', progress: 72, current: 6400, total: 15_000, unit: 'steps', eta_seconds: 840,
+      stage: 'trainingSplats', progress: 72, current: 6400, total: 15_000, unit: 'steps', elapsed_ms: 660_000, eta_seconds: 840,
       runtime: {
         phase: 'training',
         updatedAt: new Date().toISOString(),
