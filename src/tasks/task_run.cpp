@@ -5,6 +5,7 @@
 #include "json/file.h"
 #include "json/json.h"
 #include "presets/current_config.h"
+#include "project/project_documents.h"
 #include "tasks/actual_configuration.h"
 #include "tasks/projects/project_end.h"
 #include "tasks/records/task_order.h"
@@ -179,6 +180,7 @@ void TaskService::attend(Run& run, const std::stop_token& over) {
     }
     if (Run::Clock::now() >= next_second) {
       run.progress.tick();
+      keep_folder_name(run);
       next_second = Run::Clock::now() + 1s;
     }
     if (save) {
@@ -188,6 +190,23 @@ void TaskService::attend(Run& run, const std::stop_token& over) {
       // However many tasks there are, saving them takes a hundredth of the time at most.
       next_save = begin + std::max<Run::Clock::duration>(2s, 100 * (Run::Clock::now() - begin));
     }
+  }
+}
+
+// A run knows its files by their paths: if somebody renamed the project's folder, all of its work
+// would be lost in the end.
+void TaskService::keep_folder_name(const Run& run) {
+  const auto task = store_.find(run.task_id);
+  if (!task || !task->project_path || platform::path_exists(*task->project_path)) return;
+  const Path& folder = *task->project_path;
+  const auto names = platform::list_folder(folder.parent_path());
+  if (!names) return;
+  for (const std::string& name : *names) {
+    if (!project::read_verified_metadata(folder.parent_path() / name, *task->project_id)) continue;
+    if (platform::move_new(folder.parent_path() / name, folder))
+      run.context.report(
+          {.message = "生成期间不能给项目文件夹改名，已改回原来的名称", .warning = true});
+    return;
   }
 }
 

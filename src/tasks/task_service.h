@@ -179,6 +179,7 @@ class TaskService {
   void register_log(Run& run, activity::RegisteredLog log);
   void work(const std::shared_ptr<Run>& run, const RunOrder& order);
   void attend(Run& run, const std::stop_token& over);
+  void keep_folder_name(const Run& run);
   void note_state(const Run& run);
   void foresee(Run& run, const std::stop_token& over);
   void apply(Run& run, activity::PipelineEvent event);

@@ -20,8 +20,10 @@ namespace torvane::tasks {
 namespace {
 
 using testing::AllOf;
+using testing::Contains;
 using testing::Each;
 using testing::ElementsAre;
+using testing::Field;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
@@ -279,6 +281,24 @@ TEST_F(Tasks, FindAnotherFolderWhenTheirsWasTaken) {
   const TaskRecord done = ended(tasks, id);
   EXPECT_EQ(done.status, TaskStatus::kCompleted) << done.error->message;
   EXPECT_NE(done.project_path, taken);
+}
+
+TEST_F(Tasks, KeepTheirFoldersNameWhileTheyRun) {
+  TaskService tasks(setup([](const RunOrder& order, RunContext& run) {
+    return long_road(order, run, 1, [&, renamed = false]() mutable {
+      if (std::exchange(renamed, true)) return;
+      const Path& project = order.task.creation_intent->project_path;
+      ASSERT_TRUE(platform::move_new(project, project.parent_path() / "My garden"));
+      for (int i = 0; i < 6000 && !platform::path_exists(project); ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    });
+  }));
+  const Uuid id = tasks.create(request())->task_id;
+  ASSERT_TRUE(tasks.start(id));
+  const TaskRecord task = ended(tasks, id);
+  EXPECT_EQ(task.status, TaskStatus::kCompleted);
+  EXPECT_THAT(task.recent_events,
+              Contains(Field(&activity::PipelineEvent::message, HasSubstr("改名"))));
 }
 
 TEST_F(Tasks, TheSameRequestMakesOneTask) {

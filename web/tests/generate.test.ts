@@ -215,6 +215,21 @@ test('a generation that has stopped stays so, also when an older list arrives af
     expect(await page.getByRole('button', { name: 'Stop' }).count()).toBe(0);
   }));
 
+test('captures that wait for another model are still there when the window was closed in between', () =>
+  with_window({ scene: 'running' }, async (page) => {
+    await drop(page, 'courtyard-walk.mp4', 'detail-photos');
+    await page.getByRole('radio', { name: 'Unordered' }).click();
+    await page.getByText('Fast', { exact: true }).click();
+    await page.getByText('268 pictures will be used').waitFor();
+    await page.reload();
+    await page.getByText('268 pictures will be used').waitFor();
+    expect(await page.getByRole('radio', { name: 'Unordered' }).getAttribute('aria-checked')).toBe('true');
+    for (const name of ['courtyard-walk.mp4', 'detail-photos']) await page.getByRole('button', { name: `Remove ${name}` }).click();
+    await page.getByText('Drop a video or photos here').waitFor();
+    await page.reload();
+    await page.getByText('Drop a video or photos here').waitFor();
+  }));
+
 test('a generation is followed, stopped and continued, and the model opens when it is done', () =>
   with_window({ scene: 'running' }, async (page) => {
     await page.getByRole('option', { name: 'Courtyard walk' }).click();
@@ -253,6 +268,7 @@ test('what was opened or refused on one page is not on the next', () =>
     await page.getByRole('option', { name: 'Courtyard walk' }).click();
     await page.getByRole('button', { name: 'Log' }).click();
     await page.getByLabel('Log').filter({ hasText: /Training$/ }).waitFor(); // as the run's journal ends
+    expect(await page.getByLabel('Log').innerText()).not.toMatch(/Training\s+Training/);
     await page.getByRole('option', { name: 'Harbour' }).click();
     await page.getByText('Stopped.').waitFor();
     expect(await page.getByLabel('Log').count()).toBe(0);

@@ -149,9 +149,13 @@ test('a side of the crop is dragged, and the rest is cut off', () =>
   with_model(async (page) => {
     const all = await splats(page);
     await page.keyboard.press('c');
-    await page.getByText('Keep outside').click();
-    expect(await splats(page)).toBeLessThan(all / 2);
+    await page.getByText('Sphere').click();
+    await page.getByText('Keep outside').click(); // something is cut out, and something left
+    expect(await splats(page)).toBeLessThan(all * 0.99);
+    expect(await splats(page)).toBeGreaterThan(all / 100);
+    await take_picture(page, 'model-crop-outside');
     await page.getByRole('button', { name: 'Remove crop' }).click();
+    await page.getByText('Box').click();
     await pull(page, '.side-plus-x', 120, 0);
     await saved(page);
     await take_picture(page, 'model-crop');
@@ -354,7 +358,7 @@ test('an open menu and a question have the keys for themselves', () =>
 
     await page.getByRole('button', { name: 'More' }).click();
     await page.getByRole('menuitem', { name: 'Delete…' }).click();
-    await page.getByText('It goes to the trash.').click();
+    await page.getByText('It goes to the trash').click();
     for (const key of ['Delete', 'c', 'Control+n', 'Escape']) await page.keyboard.press(key);
     expect(await page.getByRole('dialog').count()).toBe(0);
     expect(await select.getAttribute('aria-pressed')).toBe('true');

@@ -74,6 +74,7 @@ const screens: [string, string, ((page: Page) => Promise<unknown>)?][] = [
   ['phone', 'phone', footer(0)],
   ['phone-no-network', 'no_network', footer(0)],
   ['settings', 'two_cards', footer(1)],
+  ['settings-no-card', 'no_card', footer(1)],
   ['settings-refused-card', 'refused_card', footer(1)],
   ['settings-one-card', 'card_and_processor', footer(1)],
   ['settings-engine-missing', 'no_engine', footer(1)],

@@ -116,7 +116,6 @@ test('who leaves a new model before it is open gets the file of one that stands 
     expect(await sent(page, 'save_gaussian_transform')).toMatchObject({ transform });
     await page.getByRole('option', { name: 'Garden pavilion' }).click();
     await tools(page).waitFor();
-    await page.keyboard.press('Control+e');
     await page.getByRole('button', { name: 'Show in folder' }).waitFor();
   }));
 
@@ -180,6 +179,21 @@ test('another model opens when the export has ended, and so does the exported on
     expect(await sent(page, 'release_gaussian_preview')).toBeTruthy();
   }));
 
+test('who looks elsewhere sees in the list how far an export is, and finds what it has made', () =>
+  sharing(async (page) => {
+    const row = page.getByRole('option', { name: 'Garden pavilion' });
+    await hold_work(page, true);
+    await page.getByRole('button', { name: 'SPZ' }).click();
+    await page.getByRole('button', { name: 'Settings' }).click();
+    await row.getByText('Making: SPZ').waitFor();
+    await take_picture(page, 'export-in-list');
+    await hold_work(page, false);
+    await page.getByRole('status').getByText('Garden pavilion: SPZ is ready').waitFor({ state: 'attached' });
+    await row.getByText('SPZ is ready').click();
+    await page.getByRole('button', { name: 'Show in folder' }).waitFor();
+    await row.getByText('282,409').waitFor();
+  }));
+
 test('before a video is made its way is seen in its own frame', () =>
   sharing(async (page) => {
     await page.getByRole('button', { name: 'Video' }).click();
@@ -227,10 +241,13 @@ test('a model that is dropped on the window opens, and captures that came with i
 test('that a model is being made is told on a waiting one only as long as it is true', () =>
   with_window({ scene: 'running' }, async (page) => {
     await drop(page, 'old-mill.splat');
-    await page.getByRole('alert').getByText('Another model is being made.').waitFor();
+    const told = page.getByRole('alert').getByText('Another model is being made.');
+    await told.waitFor();
+    await drop(page, 'old-mill.splat'); // the first goes on waiting
+    await expect.poll(() => told.count()).toBe(2);
     await update_task(page, { status: 'cancelled' });
-    await page.getByRole('alert').waitFor({ state: 'detached' });
-    await page.getByRole('button', { name: 'Open', exact: true }).click();
+    await expect.poll(() => told.count()).toBe(0);
+    await page.getByRole('button', { name: 'Open', exact: true }).first().click();
     await page.getByRole('button', { name: 'Show it' }).waitFor();
   }));
 

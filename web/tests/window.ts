@@ -22,6 +22,7 @@ export const browser_arguments = ['--no-sandbox', '--use-gl=angle', '--use-angle
 let browser: Browser;
 let page: Page;
 let complaints: string[] = [];
+let forget: () => Promise<unknown>; // all that the page has kept
 
 // One window for all tests of a file: a new one takes longer than most of them.
 export function use_browser() {
@@ -36,6 +37,8 @@ export function use_browser() {
       return route.fulfill({ body: readFileSync(built + name), contentType, headers });
     });
     page = await context.newPage();
+    const storage = await context.newCDPSession(page);
+    forget = () => storage.send('Storage.clearDataForOrigin', { origin: 'https://pages.test', storageTypes: 'all' });
     page.on('console', (message) => {
       if (['error', 'warning'].includes(message.type())) complaints.push(message.text());
     });
@@ -47,15 +50,13 @@ export function use_browser() {
 // The program as it starts for the first time. Whatever the page complains about fails the test.
 export async function with_window({ scene = '' }: { scene?: string }, use: (page: Page) => Promise<void>) {
   await set_window('light', 'usual');
+  await page.goto('about:blank');
+  await forget();
   complaints = [];
   await page.goto(`https://pages.test/?fake=${scene}`);
-  try {
-    await page.getByRole('heading').first().waitFor();
-    await use(page);
-    expect(complaints).toEqual([]);
-  } finally {
-    await page.evaluate(() => localStorage.clear());
-  }
+  await page.getByRole('heading').first().waitFor();
+  await use(page);
+  expect(complaints).toEqual([]);
 }
 
 async function set_window(colorScheme: 'light' | 'dark', size: keyof typeof sizes) {

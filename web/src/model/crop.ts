@@ -37,6 +37,11 @@ export function change_shape(crop: Crop, kind: Crop['kind']): Crop {
   return { kind: 'box', center, size: [2 * crop.radius, 2 * crop.radius, 2 * crop.radius], inverted };
 }
 
+export function shrunk(crop: Crop, factor: number): Crop {
+  if (crop.kind === 'sphere') return { ...crop, radius: crop.radius * factor };
+  return { ...crop, size: crop.size.map((edge) => edge * factor) as Triple };
+}
+
 const shortest = 1e-3;
 
 // One side is dragged outward by so much; the side across stays. A sphere grows from its middle.

@@ -70,14 +70,20 @@ function find_depth(places: Vec3[], from: Vec3, forward: Vec3, half_height: numb
   return depths.sort((a, b) => a - b)[depths.length >> 2] ?? 1;
 }
 
-export function show_all(stage: Stage, kept: Bits, smooth = true) {
-  const { camera } = stage;
+export const bars = 150; // the height of what lies over the model's lower end while a tool is used
+
+// With a tool's handles all of them are in reach: above the bars.
+export function show_all(stage: Stage, kept: Bits, smooth = true, handles: Vec3[] = []) {
+  const { camera, canvas } = stage;
   const { places, middle } = find_subject(stage, kept);
   const back = smooth ? camera.position.clone().sub(camera.target).normalize() : new Vec3(0.35, 0.35, 1).normalize();
   if (back.y < 0.1) back.y = 0.1; // nobody wants to see all from under the floor
   back.normalize();
   // Below there are the tools. Splats at one place, or a single one, have no extent.
-  const distance = 1.15 * whole_from(places, camera, middle, back, shape_of(stage.canvas)) || 2;
+  const covered = handles.length ? Math.min(0.5, bars / canvas.clientHeight) : 0;
+  const distance = (1.15 * whole_from([...places, ...handles], camera, middle, back, shape_of(canvas))) / (1 - covered) || 2;
+  const up = new Vec3().cross(back, new Vec3().cross(Vec3.UP, back)).normalize();
+  middle.sub(up.mulScalar(covered * distance * camera.half_height));
   camera.look(middle.clone().add(back.mulScalar(distance)), middle, smooth);
   if (!smooth) camera.update(0);
   stage.draw();

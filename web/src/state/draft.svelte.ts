@@ -25,11 +25,17 @@ import { has_extension } from '../program/shell';
 import { Capture } from './capture.svelte';
 import { find_entry, follow_task, library, running_entry } from './library.svelte';
 import { card_for, look_at_machine, machine } from './machine.svelte';
+import { Memory } from './memory';
 import { still_asked } from './questions';
 import type { View } from './view.svelte';
 
 export const qualities: Quality[] = ['fast', 'balanced', 'high'];
 export const quality_names: Record<Quality, string> = { fast: '快速', balanced: '均衡', high: '高质量' };
+
+// All that the user has said of a model.
+type Said = Pick<Draft, 'quality' | 'card' | 'frames_per_second' | 'retries' | 'folder' | 'condition'> & {
+  captures: Pick<Capture, 'paths' | 'is_loose' | 'answers'>[];
+};
 
 export class Draft {
   captures = $state<Capture[]>([]);
@@ -59,20 +65,34 @@ export class Draft {
   // All that was said when this task was asked for.
   take_over(task: TaskRecord) {
     const { inputs, reshootOptions } = task.request_parameters ?? {};
-    [this.quality, this.#knows_quality] = [task.quality, true];
-    this.card = task.gpu_selection ?? null;
-    this.frames_per_second = task.generation_policy?.frameSamplingFps ?? null;
-    this.retries = task.generation_policy?.autoRetryEnabled ?? true;
-    this.folder = task.projects_root === library.projectsRoot ? null : task.projects_root;
-    this.condition = reshootOptions?.condition ?? null;
     const items = inputs?.mode === 'materials' ? inputs.items : [];
-    if (!items.length) return void this.add([task.input_path]);
-    for (const { source, cameraRelation, ...others } of items) {
-      const is_loose = 'paths' in source;
-      const answers = { ...others, cameraRelation: cameraRelation ?? undefined };
-      this.captures.push(new Capture(is_loose ? source.paths : [source.path], is_loose, this, answers));
+    this.go_on({
+      quality: task.quality,
+      card: task.gpu_selection ?? null,
+      frames_per_second: task.generation_policy?.frameSamplingFps ?? null,
+      retries: task.generation_policy?.autoRetryEnabled ?? true,
+      folder: task.projects_root === library.projectsRoot ? null : task.projects_root,
+      condition: reshootOptions?.condition ?? null,
+      captures: items.map(({ source, cameraRelation, ...others }) => ({
+        paths: 'paths' in source ? source.paths : [source.path],
+        is_loose: 'paths' in source,
+        answers: { ...others, cameraRelation: cameraRelation ?? undefined },
+      })),
+    });
+    if (!items.length) void this.add([task.input_path]);
+  }
+  go_on({ captures, ...choices }: Said) {
+    Object.assign(this, choices);
+    this.#knows_quality = true;
+    for (const { paths, is_loose, answers } of captures) {
+      this.captures.push(new Capture(paths, is_loose, this, answers));
       void this.look_at(this.captures.at(-1)!);
     }
+  }
+  get said(): Said {
+    const { quality, card, frames_per_second, retries, folder, condition } = this;
+    const captures = this.captures.map(({ paths, is_loose, answers }) => ({ paths, is_loose, answers }));
+    return { quality, card, frames_per_second, retries, folder, condition, captures };
   }
 
   // None of these is a $derived: those end with the screen that was open when the draft was made.
@@ -289,7 +309,23 @@ export function draft_for({ addTo, apart }: Partial<View & { screen: 'new' }> = 
 }
 
 export function forget_draft(draft: Draft) {
+  if (drafts.get(draft.source_id) === draft) void kept.forget(name_of(draft));
   drafts.forEach((each, key) => each === draft && drafts.delete(key));
+}
+
+// What waits is still there when the window was closed in between.
+const kept = new Memory<Said>('drafts');
+const name_of = ({ source_id }: Draft) => source_id ?? 'new';
+const reading = kept.all();
+
+export async function read_drafts() {
+  for (const [name, said] of await reading) draft_for({ addTo: name === 'new' ? undefined : name }).go_on(said);
+}
+export async function keep_draft(draft: Draft) {
+  const { said } = draft;
+  await reading;
+  if (said.captures.length) await kept.put(name_of(draft), said);
+  else if (!draft.captures.length) await kept.forget(name_of(draft));
 }
 
 // Gives where a task can be tried again with what it was made of, to which more can be added.

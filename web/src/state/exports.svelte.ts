@@ -5,7 +5,8 @@ import type { ModelFormat, ProjectSummary, VideoOrientation } from '../program/r
 import { failure_of, type Failure } from '../program/failures';
 import { program_language } from '../text/text';
 import type { OpenModel } from './model.svelte';
-import { preferences } from './preferences.svelte';
+import { preferences, t } from './preferences.svelte';
+import type { Line } from './progress';
 import { copy_original, make_file, make_page, make_video, type Made, type Work } from './sharing';
 
 export type Form = ModelFormat | VideoOrientation | 'page' | 'original';
@@ -15,6 +16,7 @@ export class Export {
   says = $state(''); // what it does, where the bar alone doesn't tell
   made = $state.raw<Made | null>(null);
   failure = $state.raw<Failure | null>(null);
+  is_seen = $state(false); // how it has ended
   question = $state.raw<{ adjustment: Adjustment; answer: (yes: boolean) => void } | null>(null);
   readonly over: Promise<void>;
   // None when it is over: what was made is told for longer than the model may stay in memory.
@@ -46,6 +48,17 @@ export class Export {
     return this.form !== 'original';
   }
 
+  get name() {
+    return form_name(this.form);
+  }
+  // For the list, as long as there is news.
+  get line(): Line | null {
+    const form = this.name;
+    if (this.is_running) return { text: t('正在制作：{form}', { form }) };
+    if (this.is_seen) return null;
+    return this.made ? { text: t('{form}已完成', { form }) } : { text: t('{form}未能完成', { form }), warns: true };
+  }
+
   answer(yes: boolean) {
     this.question?.answer(yes);
     this.question = null;
@@ -71,6 +84,13 @@ function make(form: Form, work: Work): Promise<Made | null> {
   if (form === 'page') return make_page(program_language(preferences.language), work);
   if (form === 'portrait' || form === 'landscape') return make_video(form, work);
   return make_file(form, work);
+}
+
+export function form_name(form: Form): string {
+  if (form === 'page') return t('网页');
+  if (form === 'portrait' || form === 'landscape') return t('视频');
+  if (form === 'compressedPly') return t('压缩 PLY');
+  return form === 'original' ? t('原始 PLY') : form.toUpperCase();
 }
 
 export const exports = $state<{ now: Export | null }>({ now: null });

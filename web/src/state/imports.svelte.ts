@@ -22,10 +22,13 @@ export class Import {
     readonly name: string,
   ) {}
 
-  // That another model was being made is no news when it is done.
+  // For the model that was being made when this one should have been opened.
+  get is_early() {
+    return this.failure !== null && is_named(this.failure, 'generation_runs');
+  }
+  // That is no news when it is done.
   get trouble() {
-    const waits = this.failure && is_named(this.failure, 'generation_runs');
-    return waits && !running_entry() ? null : this.failure;
+    return this.is_early && !running_entry() ? null : this.failure;
   }
 
   async run() {
@@ -83,7 +86,7 @@ export function remove(one: Import) {
 export async function look_into(selections: ImportSelection[]) {
   imports.looking = true;
   imports.failure = null;
-  imports.all = imports.all.filter(({ state, trouble }) => state !== 'done' && !trouble);
+  imports.all = imports.all.filter(({ state, failure, is_early }) => state !== 'done' && (!failure || is_early));
   const found: Import[] = [];
   for (const { selectionId } of selections) {
     try {

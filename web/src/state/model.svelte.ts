@@ -15,7 +15,7 @@ import { unplaced, type Placement } from '../model/place';
 import { pieces_of } from '../model/read';
 import { inverted } from '../model/select';
 import { Stage, most_with_angles } from '../model/stage';
-import { lies_by_mistake, show_all, show_first, upright, type PhotoView } from '../model/start';
+import { bars, lies_by_mistake, show_all, show_first, upright, type PhotoView } from '../model/start';
 import { steer } from '../model/steer';
 import { edits_before, SavedEdits } from './edits.svelte';
 import { exports } from './exports.svelte';
@@ -186,16 +186,17 @@ export class OpenModel {
     show_all(this.stage, this.edits.kept);
   }
 
-  // For a tool: so far that the model can be seen, if these places in the viewer's world can't.
+  // For a tool: so far that these places in the viewer's world are in reach, if they aren't.
   step_back(places: Vec3[]) {
     const to_picture = this.stage.to_picture();
+    const lowest = (2 * bars) / this.stage.canvas.clientHeight - 1;
     const is_seen = ({ x, y, z }: Vec3) => {
       const seen = to_picture.transformVec4(new Vec4(x, y, z, 1));
-      return seen.w > 0 && Math.abs(seen.x) < seen.w && Math.abs(seen.y) < seen.w;
+      return seen.w > 0 && Math.abs(seen.x) < seen.w && seen.y < seen.w && seen.y > lowest * seen.w;
     };
     if (places.every(is_seen)) return;
     this.before ??= this.stage.camera.view();
-    this.show_all();
+    show_all(this.stage, this.edits.kept, true, places);
   }
   // To where the user was before.
   private step_forward() {

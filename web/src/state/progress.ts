@@ -44,7 +44,14 @@ export function step_count({ current, total, unit, status, substage }: Task) {
   return unit === 'steps' ? t('第 {n} 步，共 {total} 步', values) : t('{n} / {total}', values);
 }
 
-export function row_line(entry: Entry): { text: string; left?: string; warns?: boolean } {
+// Under a model's name in the list.
+export interface Line {
+  text: string;
+  left?: string;
+  warns?: boolean;
+}
+
+export function row_line(entry: Entry): Line {
   const { project, task, status } = entry;
   if (status === 'completed') {
     const when = date(project?.completedAt ?? project?.createdAt ?? task!.created_at);

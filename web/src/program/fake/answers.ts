@@ -151,7 +151,7 @@ export const answers: Record<string, Answer> = {
     task_id: request.task_id,
     run_id: request.run_id,
     entries: {
-      '': [{ source: 'activity-1', text: 'Training\n', partial_line: false }],
+      '': [{ source: 'activity-1', text: 'Training\nTraining\n', partial_line: false }],
       second: [{ source: 'brush', text: world.log, partial_line: false }],
     }[request.cursor ?? ''] ?? [],
     next_cursor: request.cursor ? 'end' : 'second',

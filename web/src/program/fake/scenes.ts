@@ -208,6 +208,8 @@ export const scenes: Record<string, () => void> = {
   no_card() {
     world.gpu.inventory = { devices: [card('llvmpipe', 0, { driver: 'cpu', totalMemoryMb: null })], recommendedDeviceId: null };
     world.gpu.usualCard.localDeviceId = 'llvmpipe';
+    const reason = '内置 COLMAP 未检测到完整 CUDA 运行时，已使用 CPU';
+    answers.check_colmap_acceleration = () => ({ backend: 'cpu', reasonCode: 'colmapCudaUnavailable', reason });
   },
   nothing_trains() {
     answers.get_gpu_settings = () => {
