@@ -128,7 +128,6 @@ ServiceResult<Value> inspect_reshoot_input(const AgentContext& context,
        .card = project::default_card(settings, cards)},
       run));
   Value input = TRY(without_preview(probe));
-  input.set(images ? "duration" : "imageCount", nullptr);
   Value answer = Object{{"input", std::move(input)}};
   answer.set("source", TRY(json::to_value(found.project)));
   return answer;

@@ -2,6 +2,9 @@
 
 #include "commands/settings/graphics_cards.h"
 #include "json/record.h"
+#include "pipeline/reshoot/base_project/same_camera.h"
+#include "pipeline/state/run_documents.h"
+#include "project/project_documents.h"
 #include "wording/failure.h"
 
 namespace torvane::commands {
@@ -11,6 +14,24 @@ Result<Uuid> base_project_id(const std::string& text) {
   if (const auto id = Uuid::parse(text)) return *id;
   return fail("原项目 ID 无效");
 }
+
+// Of a project that takes no captures.
+Result<pipeline::BaseProjectInspection> refused(const project::IndexedProject& project,
+                                                const Error& reason) {
+  pipeline::BaseProjectInspection seen{.project_id = project.id,
+                                       .project_name = project.metadata.name,
+                                       .quality = project.metadata.quality,
+                                       .eligible = false,
+                                       .reason = wording::text_with_facts(reason),
+                                       .imported = project.metadata.imported.has_value()};
+  if (seen.imported || is_named(reason, FailureName::kUnfinishedSource)) return seen;
+  const auto paths = project::build_project_paths(project.id, project.folder);
+  seen.planner_enabled = TRY(pipeline::load_pipeline_state(paths)).planner_enabled;
+  return seen;
+}
+
+// The recipe that adds to projects today.
+constexpr uint32_t kRecipe = 2;
 
 }  // namespace
 
@@ -27,10 +48,12 @@ JSON_RECORD(ProbeReshootInput, required("projectId", &ProbeReshootInput::project
 Result<pipeline::BaseProjectInspection> inspect_reshoot_source(
     Services& services, const InspectReshootSource& question) {
   const Uuid id = TRY(base_project_id(question.project_id));
-  auto inspection = pipeline::inspect_base_project(id, services.closing);
+  const project::IndexedProject project = TRY(project::load_indexed_project(id));
+  auto inspection = question.recipe_version == kRecipe
+                        ? pipeline::inspect_base_project(id, services.closing)
+                        : pipeline::check_reshoot_eligibility(id, services.closing);
   if (inspection || inspection.error().is_cancelled()) return inspection;
-  return pipeline::BaseProjectInspection{
-      .project_id = id, .eligible = false, .reason = wording::text_with_facts(inspection.error())};
+  return refused(project, inspection.error());
 }
 
 Result<pipeline::ReshootInputProbe> probe_reshoot_input(Services& services,
@@ -47,7 +70,9 @@ Result<pipeline::ReshootInputProbe> probe_reshoot_input(Services& services,
   TRY(presets::validate_generation_policy(request.policy));
   TRY(pipeline::recall_video(question.video_analysis, question.path));
   process::RunContext run{.cancel = services.closing};
-  return pipeline::analyze_reshoot_materials(services.engines, request, run);
+  return question.recipe_version == kRecipe
+             ? pipeline::analyze_reshoot_materials(services.engines, request, run)
+             : pipeline::check_reshoot_resolution(services.engines, request, run);
 }
 
 }  // namespace torvane::commands

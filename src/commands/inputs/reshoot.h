@@ -8,10 +8,10 @@ namespace torvane::commands {
 
 struct InspectReshootSource {
   std::string project_id;
-  std::optional<uint32_t> recipe_version;  // older pages say it
+  std::optional<uint32_t> recipe_version;  // 2 asks for today's way, others for the first one
   static const json::Type& json();
 };
-// A project that takes none is an answer, with the reason.
+// A project that takes none is an answer, with the reason; an unknown one isn't.
 Result<pipeline::BaseProjectInspection> inspect_reshoot_source(
     Services& services, const InspectReshootSource& question);
 

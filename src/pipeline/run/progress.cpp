@@ -163,6 +163,8 @@ void RunProgress::tell(EventKind kind, const StepProgress& step, Instant at) {
 
   PipelineEvent event = new_event(kind, at);
   event.message = step.message.empty() ? message_ : step.message;
+  if (step.unit == "files" && step.total)
+    event.message += fmt::format("：{}/{}", step.current, step.total);
   if (step.warning) event.level = activity::EventLevel::kWarning;
   if (known) {
     // Preparing a training is the first part of its stage.

@@ -107,6 +107,18 @@ TEST_F(Progress, FloodsAreToldAtTheirPace) {
   EXPECT_EQ(events[21].message, "next stage");
 }
 
+TEST_F(Progress, FilesAreCountedInWords) {
+  run.report({.stage = PipelineStage::kExtractingFrames,
+              .message = "正在准备原项目文件",
+              .current = 3,
+              .total = 12,
+              .unit = "files"});
+  time += 15s;
+  progress.tick();
+  EXPECT_THAT(told(), ElementsAre("正在准备原项目文件：3/12",
+                                  "正在准备原项目文件。此步骤可能耗时较长，请耐心等待"));
+}
+
 TEST_F(Progress, SilenceHasSignsOfLife) {
   const auto after = [&](std::chrono::seconds silence) {
     time += silence;

@@ -155,10 +155,10 @@ Result<> take_photos(Run& run, size_t index, media::WorkingImages images, Prepar
     return {};
   }
   images.preparation_policy = run.inputs().ordinary_image_preparation_version;
-  run.report(PipelineStage::kExtractingFrames,
-             photos.info.has_alpha ? "正在建立画面链接并检查 Alpha 通道" : "正在建立画面链接");
+  const bool added = run.state.reshoot.has_value();
+  run.report(PipelineStage::kExtractingFrames, added ? "正在准备补拍画面" : "正在准备训练图片");
   const media::VerifiedImages prepared =
-      TRY(media::prepare_photos(photos, images, run.context, run.state.reshoot.has_value()));
+      TRY(media::prepare_photos(photos, images, run.context, added));
   taken.ordinary_image_preparation_version = images.preparation_policy;
   taken.frames = frame_state(plan, prepared.image_count, prepared.mask_count);
   return share_pictures(run, images, index, taken);

@@ -10,8 +10,8 @@ JSON_RECORD(ReshootInputProbe, nullable("video", &ReshootInputProbe::video),
             required("projectionDetection", &ReshootInputProbe::projection_detection),
             required("sourceIdentity", &ReshootInputProbe::source_identity),
             required("inputType", &ReshootInputProbe::input_type),
-            required("imageCount", &ReshootInputProbe::image_count),
-            required("duration", &ReshootInputProbe::duration),
+            nullable("imageCount", &ReshootInputProbe::image_count),
+            nullable("duration", &ReshootInputProbe::duration),
             required("preparedWidth", &ReshootInputProbe::prepared_width),
             required("preparedHeight", &ReshootInputProbe::prepared_height),
             required("estimatedFrames", &ReshootInputProbe::estimated_frames),
@@ -26,8 +26,7 @@ Result<ReshootInputProbe> analyze_reshoot_materials(const engines::EnginePaths& 
                                                     const ReshootProbeRequest& request,
                                                     process::RunContext& run) {
   const auto project = TRY(inspect_base_project(request.base_project_id, run.cancel));
-  CaptureInput capture{.id = "input", .source = {VideoFile{request.path}}};
-  if (request.input_type == ReshootInputType::kImages) capture.source = {ImageFolder{request.path}};
+  const CaptureInput capture{.id = "input", .source = request.capture()};
   std::optional<uint32_t> grouping_policy;
   if (project.projection != VideoProjection::kEquirectangular)
     grouping_policy = kCameraGroupingPolicy;
@@ -46,7 +45,8 @@ Result<ReshootInputProbe> analyze_reshoot_materials(const engines::EnginePaths& 
                           .image_sequence = found.image_sequence};
   probe.compatible = !probe.incompatibility_reason;
   if (const auto& images = found.image_sequence) {
-    probe.image_count = probe.estimated_frames = images->image_count;
+    probe.estimated_frames = images->image_count;
+    probe.image_count = images->image_count;
     probe.prepared_width = images->width;
     probe.prepared_height = images->height;
     probe.has_alpha = images->has_alpha;

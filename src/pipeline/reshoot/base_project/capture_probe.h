@@ -11,8 +11,8 @@ struct ReshootInputProbe {
   media::ProjectionDetection projection_detection;
   std::string source_identity;  // of the capture
   ReshootInputType input_type = ReshootInputType::kVideo;
-  uint64_t image_count = 0;
-  double duration = 0;  // of a video, in seconds
+  std::optional<uint64_t> image_count;
+  std::optional<double> duration;  // of a video, in seconds
   uint32_t prepared_width = 0, prepared_height = 0;
   uint64_t estimated_frames = 0;
   bool has_alpha = false;
@@ -32,6 +32,11 @@ struct ReshootProbeRequest {
   Quality quality = Quality::kBalanced;
   presets::GenerationPolicy policy;
   process::TrainerGpuDevice card;  // that will train
+
+  CaptureFiles capture() const {
+    if (input_type == ReshootInputType::kImages) return {ImageFolder{path}};
+    return {VideoFile{path}};
+  }
 };
 
 // A capture that doesn't fit the project is an answer, not a failure.

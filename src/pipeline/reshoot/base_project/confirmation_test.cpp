@@ -5,6 +5,7 @@
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/publication/test_source.h"
 #include "pipeline/reshoot/base_project/capture_probe.h"
+#include "pipeline/reshoot/base_project/same_camera.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -82,6 +83,41 @@ echo '{"streams":[{"width":3840,"height":2160,"avg_frame_rate":"25/1"}],"format"
   ASSERT_TRUE(probe) << probe.error().text();
   EXPECT_EQ(probe->prepared_width, 1920u);
   EXPECT_EQ(probe->prepared_height, 1080u);
+}
+
+TEST_F(Confirmation, TheFirstWayTakesCapturesOfTheSameCameraAlone) {
+  const auto seen = check_reshoot_eligibility(project->paths.id, {});
+  ASSERT_TRUE(seen) << seen.error().text();
+  EXPECT_EQ(seen->source_identity, "");
+  EXPECT_FALSE(seen->warm_available);
+  EXPECT_EQ(seen->source_image_count, 2u);
+
+  const Path ffprobe = folder / "ffprobe";
+  const auto probe = [&](int width, int height, int rotation) {
+    project->write(ffprobe, fmt::format(R"(#!/bin/sh
+echo '{{"streams":[{{"width":{},"height":{},"avg_frame_rate":"25/1","side_data_list":[{{"rotation":{}}}]}}],"format":{{"duration":"4"}}}}')",
+                                        width, height, rotation));
+    std::filesystem::permissions(ffprobe, std::filesystem::perms::owner_all);
+    project->write(folder / "walk.mp4", fmt::format("{} {} {}", width, height, rotation));
+    return check_reshoot_resolution(
+        {.ffprobe = ffprobe}, {.base_project_id = project->paths.id, .path = folder / "walk.mp4"},
+        run);
+  };
+  const struct {
+    int width, height, rotation;
+    std::string size;
+    bool fits;
+  } cases[] = {{640, 480, 0, "64×48", true},   {64, 48, 0, "64×48", true},
+               {480, 640, -90, "64×48", true}, {480, 640, 0, "48×64", false},
+               {32, 24, 0, "32×24", false},    {640, 360, 0, "64×36", false}};
+  for (const auto& [width, height, rotation, size, fits] : cases) {
+    const auto found = probe(width, height, rotation);
+    ASSERT_TRUE(found) << found.error().text();
+    EXPECT_EQ(fmt::format("{}×{}", found->prepared_width, found->prepared_height), size);
+    EXPECT_EQ(found->compatible, fits) << size;
+    EXPECT_EQ(found->incompatibility_reason.value_or(""),
+              fits ? "" : "补拍画面必须与原项目保持相同分辨率：需要 64×48，当前为 " + size);
+  }
 }
 
 TEST_F(Confirmation, OldCapturesShowNothingNew) {
