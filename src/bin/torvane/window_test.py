@@ -196,6 +196,8 @@ class Window(unittest.TestCase):
         result = wait_until("completed", second)["result"]
         self.assertEqual(os.listdir(folder / "exports"), [os.path.basename(result["path"])])
         self.assertEqual(result["splatCount"], 2)
+        # By this the program knows its own file again, and which way is up in it.
+        self.assertEqual(pathlib.Path(result["path"]).read_bytes()[4:8], b"yup\0")
 
     def test_pages_call_the_program(self):
         wait_for(lambda: self.driver.run("return document.body.innerText.length > 0"))
