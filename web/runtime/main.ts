@@ -1,10 +1,10 @@
 // The viewer inside exported web pages. Such a page is one file that opens from the disk, in any browser,
 // without a network: it holds the model's PLY in pieces of Base64, the first view, and this program.
-import { Vec3 } from 'playcanvas';
 import logo from '../public/icon.svg?raw';
 import { all_bits } from '../src/model/bits';
 import type { View } from '../src/model/camera';
 import { frame, shape_of } from '../src/model/frame';
+import type { Photo } from '../src/model/photos';
 import { Stage } from '../src/model/stage';
 import { steer } from '../src/model/steer';
 import { plan_tour, tour_seconds, type Tour } from '../src/model/tour';
@@ -34,6 +34,7 @@ interface Config {
 
 const element = <Kind extends HTMLElement>(id: string) => document.getElementById(id) as Kind;
 const { locale, view }: Config = JSON.parse(element('viewer-config').textContent!);
+const photos: Photo[] = JSON.parse(document.getElementById('viewer-photos')?.textContent ?? '[]');
 const text = texts[locale] ?? texts.en;
 
 const icons = {
@@ -68,8 +69,8 @@ async function* pieces() {
 function show_first_view(stage: Stage) {
   const { camera, canvas } = stage;
   camera.show(view);
-  const away = frame(stage, all_bits(stage.model!.count), shape_of(canvas));
-  camera.show({ ...view, distance: away(camera.rotation.transformVector(Vec3.BACK)) });
+  const { middle } = frame(stage, all_bits(stage.model!.count), shape_of(canvas));
+  if (!camera.side) camera.turn_about(middle);
 }
 
 function offer_tour(stage: Stage) {
@@ -149,12 +150,16 @@ async function open() {
     status.textContent = text.damaged;
     return;
   }
+  Object.assign(stage, { photos, clears_air: true });
   show_first_view(stage);
   steer(stage, () => false);
   offer_tour(stage);
   loading.remove();
   status.textContent = matchMedia('(pointer: coarse)').matches ? text.touch : text.mouse;
   addEventListener('pointerdown', () => (status.textContent = ''), { once: true });
+  // Somebody has turned their telephone.
+  const fit = () => frame(stage, all_bits(stage.model!.count), shape_of(canvas));
+  matchMedia('(orientation: portrait)').addEventListener('change', fit);
   // A card that has forgotten the model gets it from the page again.
   stage.on_lost = () => location.reload();
 }

@@ -30,6 +30,7 @@ function write_page(model: Uint8Array, more: object = {}) {
     <header><img id="logo" alt=""><nav><button id="play" disabled></button><button id="replay" disabled></button><button id="reset" disabled></button></nav></header>
     <div id="loading"><strong id="loading-title"></strong><p id="loading-detail"></p></div><div id="status"></div>
     <script type="application/json" id="viewer-config">${JSON.stringify({ locale: 'en', splatCount: 1, view: { ...view, ...more } })}</script>
+    <script type="application/json" id="viewer-photos">[{"position":[0,-2,-8],"forward":[0,0,1]}]</script>
     ${pieces.join('\n')}
     <script>${readFileSync(new URL('runtime.js', viewer), 'utf8').replaceAll('</script', '<\\/script')}</script>`,
   );

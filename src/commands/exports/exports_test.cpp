@@ -135,6 +135,19 @@ TEST_F(Exports, PageHoldsCameraModelAndViewer) {
   EXPECT_TRUE(begin_page());
 }
 
+TEST_F(Exports, PageKnowsWhereItsModelWasPhotographed) {
+  const auto page_text = [&] {
+    const auto page = commit_gaussian_html_export(services, {begin_page().value().export_id});
+    return *platform::read_file(page.value().path);
+  };
+  EXPECT_THAT(page_text(), Not(HasSubstr("viewer-photos")));
+  add_cameras(garden);
+  // The viewer's x points the other way than the file's.
+  ASSERT_TRUE(
+      save_gaussian_transform(services, {garden.id.text(), {.position = {-5, 0, 0}, .scale = 2}}));
+  EXPECT_THAT(page_text(), HasSubstr(R"(id="viewer-photos">[{"position":[5.0,)"));
+}
+
 TEST_F(Exports, PageThatIsBeingWrittenIsFinishedThoughItsModelIsLeft) {
   const auto begun = begin_page().value();
   services.web_asset = [&](const std::string&) {

@@ -43,6 +43,20 @@ Result<std::string> viewer_part(const Services& services, const std::string& nam
   return fail("Could not locate offline viewer: " + name);
 }
 
+// The page's model is moved as the user has placed it, and so is what was around it.
+std::vector<reconstruction::PhotoCamera> photos_around(const PreviewModel& model) {
+  auto photographed = reconstruction::find_photographed(model.folder);
+  if (model.metadata.imported || !photographed) return {};
+  const auto [moved, turned, scale] =
+      reconstruction::to_file_frame_transform(model.metadata.transform);
+  for (auto& [position, forward] : photographed->cameras) {
+    position = reconstruction::rotate_by_quaternion(turned, position);
+    for (size_t axis = 0; axis < 3; ++axis) position[axis] = scale * position[axis] + moved[axis];
+    forward = reconstruction::rotate_by_quaternion(turned, forward);
+  }
+  return std::move(photographed->cameras);
+}
+
 Result<ExportedPage> write_page(Services& services, HtmlSession& session) {
   std::lock_guard reading(services.models.model);
   TRY(session.cancel.check());
@@ -51,7 +65,7 @@ Result<ExportedPage> write_page(Services& services, HtmlSession& session) {
       model.metadata.transform != session.transform)
     return edits_have_changed();
 
-  ViewerPage page{.view = session.view, .locale = session.locale};
+  ViewerPage page{.view = session.view, .locale = session.locale, .photos = photos_around(model)};
   page.parts.style = TRY(viewer_part(services, "style.css"));
   page.parts.runtime = TRY(viewer_part(services, "runtime.js"));
   page.parts.licenses = TRY(viewer_part(services, "licenses.txt"));

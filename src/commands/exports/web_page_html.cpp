@@ -75,6 +75,13 @@ Result<std::string> configuration(const ViewerPage& page, uint64_t splat_count) 
                                      {"\u2029", "\\u2029"}}));
 }
 
+// Where the eye may go. No page of an imported model has any.
+Result<std::string> photos(const ViewerPage& page) {
+  if (page.photos.empty()) return "";
+  return fmt::format("<script type=\"application/json\" id=\"viewer-photos\">{}</script>\n",
+                     TRY(json::compact_text(page.photos)));
+}
+
 std::string head(const ViewerPage& page) {
   return fmt::format(
       "<!doctype html>\n<html lang=\"{}\">\n<head>\n<meta charset=\"utf-8\">\n"
@@ -121,6 +128,7 @@ Result<> render_html_viewer_page(const Path& file, const ViewerPage& page,
   TRY(output.write(head(page)));
   TRY(output.write(kFrame));
   TRY(output.write(TRY(configuration(page, model.splat_count()))));
+  TRY(output.write(TRY(photos(page))));
   for (uint64_t offset = 0; offset < model.size(); offset += kBlock) {
     TRY(cancel.check());
     TRY(output.write(

@@ -4,6 +4,7 @@
 
 #include "base/cancel_token.h"
 #include "json/record.h"
+#include "reconstruction/colmap/photographed.h"
 #include "reconstruction/splats/export_progress.h"
 #include "reconstruction/splats/export_view.h"
 
@@ -39,6 +40,7 @@ struct ViewerParts {
 struct ViewerPage {
   HtmlView view;
   HtmlLocale locale = HtmlLocale::kZhCn;
+  std::vector<reconstruction::PhotoCamera> photos;  // in the coordinates of the page's model
   ViewerParts parts;
 };
 

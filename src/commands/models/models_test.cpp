@@ -4,7 +4,6 @@
 #include "commands/models/preview.h"
 #include "commands/models/test_project.h"
 #include "pipeline/publication/test_source.h"
-#include "reconstruction/colmap/test_model.h"
 #include "reconstruction/splats/deletion_bitmap.h"
 
 namespace torvane::commands {
@@ -55,12 +54,7 @@ TEST_F(Models, PreviewIsASecondNameThatGoesAgain) {
 
 TEST_F(Models, CamerasOfTheCaptureComeWithIt) {
   EXPECT_FALSE(open(garden).photographed);
-  const auto scene = reconstruction::small_scene();
-  const Path dataset = garden.folder / "work/brush/dataset";
-  ASSERT_TRUE(reconstruction::write_colmap_model_binary(scene, dataset / "sparse/0"));
-  ASSERT_TRUE(platform::create_folders(dataset / "images"));
-  for (const auto& image : scene.images)
-    ASSERT_TRUE(platform::write_new_file(dataset / "images" / image.name, ""));
+  add_cameras(garden);
   const auto photographed = open(garden).photographed;
   ASSERT_TRUE(photographed);
   EXPECT_EQ(photographed->cameras.size(), 2);

@@ -5,6 +5,7 @@
 #include "platform/random.h"
 #include "project/catalog.h"
 #include "project/project_documents.h"
+#include "reconstruction/colmap/test_model.h"
 #include "reconstruction/splats/test_model.h"
 
 namespace torvane::commands {
@@ -41,6 +42,16 @@ inline FinishedProject add_finished_project(const TestProgram& program, const st
       project::build_project_paths(project.id, project.folder), metadata));
   EXPECT_TRUE(project::upsert_indexed_project(project.id, project.folder));
   return project;
+}
+
+// As those of the photos that it was made of.
+inline void add_cameras(const FinishedProject& project) {
+  const auto scene = reconstruction::small_scene();
+  const Path dataset = project.folder / "work/brush/dataset";
+  ASSERT_TRUE(reconstruction::write_colmap_model_binary(scene, dataset / "sparse/0"));
+  ASSERT_TRUE(platform::create_folders(dataset / "images"));
+  for (const auto& image : scene.images)
+    ASSERT_TRUE(platform::write_new_file(dataset / "images" / image.name, ""));
 }
 
 }  // namespace torvane::commands

@@ -6,12 +6,14 @@ import {
   type GraphicsDevice, type Mat4, type Vec3, type WebglGraphicsDevice,
 } from 'playcanvas';
 import type { Bits } from './bits';
+import type { Air } from './photos';
 import type { Order, OrderQuestion } from './order.worker';
 import OrderWorker from './order.worker?worker';
 import { texture_width, type PackedSplats } from './pack';
 import { draw_fragment, draw_vertex, fill, find_ellipses, point_fragment, point_vertex } from './shaders';
 
 const splats_at_once = 128; // drawn as one instance: cards are slow with many small ones
+const nothing = new Float32Array(16);
 const point_size = 5; // pixels around a place that is pointed at
 
 export interface Eye {
@@ -19,6 +21,7 @@ export interface Eye {
   projection: Mat4;
   position: Vec3; // in the file's coordinates
   perspective: boolean;
+  air: Air | null;
 }
 
 export class Drawing {
@@ -141,6 +144,9 @@ export class Drawing {
       splat_picture: [width, height, eye.perspective ? 0 : 1, step > 1 ? 1.4 : 1],
       splat_highlight: [1.15, 0.72, 0.1],
       splat_part: [1, 1, 0, 0],
+      splat_air: eye.air?.depth ?? 0,
+      splat_photos: eye.air?.photos ?? nothing,
+      splat_photo_views: eye.air?.views ?? nothing,
     };
     for (const [name, value] of Object.entries(values)) this.device.scope.resolve(name).setValue(value);
     if (count === 0) return;

@@ -1,4 +1,4 @@
-import { Vec3, Vec4 } from 'playcanvas';
+import { Quat, Vec3, Vec4 } from 'playcanvas';
 import { describe, expect, test } from 'vitest';
 import { all_bits } from './bits';
 import { Camera } from './camera';
@@ -13,7 +13,7 @@ function stage_with([wide, high, deep]: Triple, clientWidth: number, clientHeigh
   for (let i = 0; i < 60; ++i) centres.set([0, -high * (0.5 + i / 300), 0], 3 * i);
   centres.set([0, 1e4, 0], 3 * 4000);
   const canvas = { clientWidth, clientHeight } as HTMLCanvasElement;
-  return { camera: new Camera(), centres, placement: unplaced, canvas, draw() {} } as unknown as Stage;
+  return { camera: new Camera(), centres, placement: unplaced, canvas, photos: [], draw() {} } as unknown as Stage;
 }
 
 // As the list keeps it for the next time, and as exported pages begin.
@@ -52,34 +52,25 @@ describe.each<[string, Triple]>([['tall', [1, 9, 1]], ['flat', [9, 0.4, 9]], ['w
     const stage = stage_with(size, 1280, 740);
     const { camera } = stage;
     show_all(stage, all_bits(5000), false);
-    const { target } = camera;
-    const away = frame(stage, all_bits(5000), 9 / 16);
-    for (const back of [new Vec3(0, 0.3, 1), new Vec3(1, 0.3, 0.1), new Vec3(-0.5, 0.1, -0.5)]) {
-      back.normalize();
-      camera.look(back.clone().mulScalar(away(back)).add(target), target);
+    const from = camera.position.clone();
+    const { middle, farther } = frame(stage, all_bits(5000), 9 / 16);
+    for (const angle of [0, 70, 160, 250]) {
+      const turn = new Quat().setFromAxisAngle(Vec3.UP, angle);
+      camera.look(turn.transformVector(from.clone().sub(middle)).mulScalar(farther(turn)).add(middle), middle);
       camera.update(0);
       expect(reach(stage, 9 / 16)).toBeLessThan(1);
     }
   });
 });
 
-test('who is under the floor sees all of a place from above', () => {
-  const stage = stage_with([9, 3, 9], 1280, 740);
-  const { camera } = stage;
-  camera.look(new Vec3(0, -6, 3), Vec3.ZERO);
-  camera.update(0);
-  show_all(stage, all_bits(5000));
-  for (let i = 0; i < 200; ++i) camera.update(0.05);
-  expect(camera.position.y).toBeGreaterThan(camera.target.y);
-});
-
-test('somebody who stands within a place stays there and sees more above and below', () => {
+test('what the window shows from near is seen as large in every other picture', () => {
   const stage = stage_with([9, 3, 9], 1280, 740);
   const { camera } = stage;
   camera.look(new Vec3(0, 0, 1), new Vec3(0, 0, -1));
   camera.update(0);
-  expect(frame(stage, all_bits(5000), 9 / 16)(Vec3.BACK)).toBeCloseTo(2);
-  expect(camera.half_height * (9 / 16)).toBeCloseTo(Math.tan((25 * Math.PI) / 180));
-  frame(stage, all_bits(5000), 16 / 9);
-  expect(camera.widen).toBe(1);
+  for (const [shape, widest] of [[16 / 9, 1], [9 / 16, 1.25]] as const) {
+    expect(frame(stage, all_bits(5000), shape).farther(new Quat())).toBe(1);
+    expect(camera.widen).toBeLessThanOrEqual(widest);
+  }
 });
+

@@ -1,9 +1,9 @@
 // How much of a model is seen in pictures of different shapes: in the window, on exported pages, in videos.
 //
-// What is seen whole in one picture is whole in every other: the eye steps back as far as that takes. Where
-// the model goes on beyond the picture, there may be a wall behind the eye. It stays where it is, and sees
-// as much from left to right in an upright picture as from bottom to top in others.
-import { Vec3 } from 'playcanvas';
+// All of them show what the window shows. Upright ones have less room from left to right: a model that the window
+// shows whole is whole in them, too. Where it goes on beyond the picture, they are filled with what is looked at,
+// as upright photos are: above and below there is what no photo shows.
+import { Vec3, type Quat } from 'playcanvas';
 import type { Bits } from './bits';
 import type { Camera } from './camera';
 import { find_extent, sample } from './extent';
@@ -13,29 +13,67 @@ import type { Stage } from './stage';
 const margin = 1.06;
 const usual = 1.6; // the shape of the window, where views are chosen
 const narrowest = 0.45; // pictures that are narrower would be distorted above and below
-
-// How far from its target the eye has to be when it lies in this direction from it.
-export type Away = (back: Vec3) => number;
+const most_widened = 1.25; // where the model goes on
 
 // A picture's width, in parts of its height.
 export const shape_of = ({ clientWidth, clientHeight }: HTMLCanvasElement) => clientWidth / clientHeight || 1;
 
-// Prepares the camera for pictures of this shape.
-export function frame(stage: Stage, kept: Bits, shape: number): Away {
-  const { camera } = stage;
-  const { target, distance } = camera;
-  const { places } = find_subject(stage, kept);
+export interface Framing {
+  middle: Vec3; // of what is looked at
+  farther(turn: Quat): number; // how much the eye has to be, when it has turned so about the middle
+}
+
+// Prepares the camera for pictures of this shape. Of captures, something always lies beyond the picture, unless
+// it was cut away.
+export function frame(stage: Stage, kept: Bits, shape: number): Framing {
+  const { camera, centres, placement, photos } = stage;
   camera.widen = 1;
-  const needed = distances(places, camera, target, camera.rotation.transformVector(Vec3.BACK), Math.max(shape, usual));
-  const beyond = needed.filter((needs) => needs > distance).length;
-  if (beyond <= 0.02 * needed.length) return (back) => Math.max(distance, whole_from(places, camera, target, back, shape));
-  camera.widen = 1 / Math.min(1, Math.max(shape, narrowest));
-  return () => distance;
+  const all = sample(centres, kept, placing(placement));
+  const seen = find_seen(all, camera);
+  if (seen.length === 0) return { middle: camera.target, farther: () => 1 };
+  const depth = part_of(seen.map(({ z }) => z), 0.4);
+  const place = new Vec3(part_of(seen.map(({ x }) => x), 0.5), part_of(seen.map(({ y }) => y), 0.5), 0).mulScalar(depth * camera.half_height);
+  const middle = camera.view_matrix().invert().transformPoint(place.sub(new Vec3(0, 0, depth)));
+
+  const aside = seen.map(({ x }) => Math.abs(x));
+  if (seen.length < (photos.length > 0 ? 1 : 0.98) * all.length) {
+    // As wide as something even would be that is so far to the side on average.
+    const wide = Math.min(usual, (2 * aside.reduce((sum, x) => sum + x, 0)) / aside.length);
+    camera.widen = Math.min(most_widened, Math.max(1, wide / shape));
+    return { middle, farther: () => 1 };
+  }
+  camera.widen = Math.max(1, (margin * part_of(aside, 0.995)) / Math.max(shape, narrowest));
+  const { places } = find_subject(stage, kept);
+  const from = camera.position.clone().sub(middle);
+  const needs = (way: Vec3) => whole_from(places, camera, middle, way.clone().normalize(), shape);
+  const enough = Math.max(from.length(), needs(from));
+  return { middle, farther: (turn) => Math.max(1, needs(turn.transformVector(from)) / enough) };
+}
+
+const part_of = (values: number[], part: number) => values.sort((a, b) => a - b)[Math.floor(part * values.length)]!;
+
+// What the window shows: to the right and up, in parts of half the picture's height, and how far away.
+function find_seen(places: Vec3[], camera: Camera): Vec3[] {
+  const to_eye = camera.view_matrix();
+  return places.flatMap((place) => {
+    const { x, y, z } = to_eye.transformPoint(place);
+    const high = -z * camera.half_height;
+    return z < 0 && Math.abs(y) <= high && Math.abs(x) <= usual * high ? [new Vec3(x / high, y / high, -z)] : [];
+  });
 }
 
 // The distance from which all of them are seen.
 export function whole_from(places: Vec3[], camera: Camera, target: Vec3, back: Vec3, shape: number): number {
-  return margin * distances(places, camera, target, back, shape).reduce((most, needs) => Math.max(most, needs), 0);
+  const right = new Vec3().cross(Math.abs(back.y) < 0.999 ? Vec3.UP : Vec3.FORWARD, back).normalize();
+  const up = new Vec3().cross(back, right);
+  const high = camera.half_height;
+  const way = new Vec3();
+  let most = 0;
+  for (const place of places) {
+    way.sub2(place, target);
+    most = Math.max(most, way.dot(back) + Math.max(Math.abs(way.dot(up)), Math.abs(way.dot(right)) / shape) / high);
+  }
+  return margin * most;
 }
 
 // Places all over the model, up to its very ends: a tower's top has few splats. What floats about farther
@@ -49,15 +87,4 @@ export function find_subject({ centres, placement }: Pick<Stage, 'centres' | 'pl
   high.min(most.high.add(around));
   const is_near = (place: Vec3) => (['x', 'y', 'z'] as const).every((axis) => place[axis] >= low[axis] && place[axis] <= high[axis]);
   return { places: sample(centres, kept, world).filter(is_near), middle: low.clone().add(high).mulScalar(0.5) };
-}
-
-function distances(places: Vec3[], camera: Camera, target: Vec3, back: Vec3, shape: number): Float64Array {
-  const right = new Vec3().cross(Math.abs(back.y) < 0.999 ? Vec3.UP : Vec3.FORWARD, back).normalize();
-  const up = new Vec3().cross(back, right);
-  const high = camera.half_height;
-  const way = new Vec3();
-  return Float64Array.from(places, (place) => {
-    way.sub2(place, target);
-    return way.dot(back) + Math.max(Math.abs(way.dot(up)), Math.abs(way.dot(right)) / shape) / high;
-  });
 }

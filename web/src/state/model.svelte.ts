@@ -133,6 +133,7 @@ export class OpenModel {
     this.saved = goes_on ? before : new SavedEdits(project, new Edits(stage.centres, await edits_in(preview)), preview);
     this.edits = this.saved.edits;
     this.first_photo = photographed?.first ?? null;
+    stage.photos = photographed?.cameras ?? [];
     this.first_placement = photographed && !standsUpright ? upright(stage.centres, photographed.up) : unplaced;
     // A capture made here is placed when it is first opened, and from then on by the user alone.
     const { placement } = this.edits.now;
