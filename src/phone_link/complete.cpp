@@ -52,7 +52,8 @@ Result<std::string> name_file(const CaptureSession& session, size_t index, Names
       const Path unnamed = session.folder / ".unnamed";
       TRY(platform::remove_file(unnamed));
       TRY(platform::link_or_copy_new(part_file_path(session, index), unnamed));
-      TRY(platform::rename_replacing(unnamed, path));
+      TRY(platform::sync(unnamed));
+      TRY(platform::rename_replacing(unnamed, path));  // the session's document syncs the folder
       names.made.push_back(path);
     }
     names.given.push_back(name);
@@ -84,10 +85,8 @@ Result<> install_capture(LinkStore& store, CaptureSession& session) {
   complete.status = kComplete;
   Names names;
   const auto install = [&]() -> Result<> {
-    for (size_t index = 0; index < session.files.size(); ++index) {
+    for (size_t index = 0; index < session.files.size(); ++index)
       complete.files[index].name = TRY(name_file(session, index, names));
-      TRY(TRY(platform::File::open(part_file_path(session, index))).sync());
-    }
     return store.save_capture_session(complete);
   };
   const Result<> installed = install();

@@ -57,7 +57,7 @@ Result<Path> get_cutout_model(const ModelLock& lock, const Path& folder,
     const auto fetched = fetch(lock, url, temporary, progress, cancel);
     TRY(cancel.check());
     if (fetched) {
-      TRY(platform::move_replacing(temporary, model));
+      TRY(platform::install(temporary, model));
       return model;
     }
     failures.push_back(url + ": " + fetched.error().detail());

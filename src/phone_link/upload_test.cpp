@@ -4,6 +4,7 @@
 
 #include "phone_link/capture_view.h"
 #include "phone_link/test_phone.h"
+#include "platform/test_disk.h"
 
 namespace torvane::phone_link {
 namespace {
@@ -41,6 +42,17 @@ TEST_F(Upload, GoesOnWhereTheConnectionBroke) {
   EXPECT_EQ(phone.upload(capture, 0, video + "x").text, R"({"received":5000000})");
   EXPECT_EQ(machine.captured.size(), 1);
   EXPECT_THAT(files_of(session), testing::SizeIs(3));
+}
+
+TEST_F(Upload, WhatIsImportedSurvivesAPowerCut) {
+  for (const bool has_links : {true, false}) {
+    platform::TestDisk::has_links = has_links;
+    const std::string capture = phone.announce({announced("a.jpg", "first")});
+    phone.upload(capture, 0, "first");
+    EXPECT_EQ(phone.send("POST", capture + "/complete").status, 200);
+    EXPECT_THAT(platform::TestDisk::unsafe_files(machine.store->folders.captures),
+                testing::IsEmpty());
+  }
 }
 
 TEST_F(Upload, TakesOnlyTheNextPiece) {

@@ -68,11 +68,19 @@ Result<Descriptor> open_descriptor(const Path& path, int flags) {
   return Descriptor(descriptor);
 }
 
-// After a rename the folder shows the old or the new file, both complete, so a failure is no harm.
-void sync_folder(const Path& path) {
-  const Path folder = path.has_parent_path() ? path.parent_path() : Path(".");
+// Not every network disk can do it. After a rename the folder shows the old or the new file, both
+// complete, so a failure is no harm.
+void sync_folder(const Path& folder) {
   if (auto descriptor = open_descriptor(folder, O_RDONLY | O_DIRECTORY))
     ::fsync(descriptor->number());
+}
+
+void sync_names(const Path& from, const Path& to) {
+  const auto folder_of = [](const Path& path) {
+    return path.has_parent_path() ? path.parent_path() : Path(".");
+  };
+  sync_folder(folder_of(to));
+  if (folder_of(from) != folder_of(to)) sync_folder(folder_of(from));
 }
 
 Result<> copy_content(const File& from, const File& to, const CancelToken& cancel) {
@@ -275,6 +283,25 @@ Result<> write_new_file(const Path& path, std::string_view bytes) {
   return written;
 }
 
+Result<> sync(const Path& path) {
+  const FileStatus status = TRY(link_status(path));
+  if (status.is_regular()) return TRY(File::open(path)).sync();
+  if (!status.is_folder()) return {};
+  for (const std::string& name : TRY(list_folder(path))) TRY(sync(path / name));
+  sync_folder(path);
+  return {};
+}
+
+Result<> install(const Path& finished, const Path& destination) {
+  TRY(sync(finished));
+  return move_replacing(finished, destination);
+}
+
+Result<> install_new(const Path& finished, const Path& destination) {
+  TRY(sync(finished));
+  return move_new(finished, destination);
+}
+
 Result<> rename_replacing(const Path& from, const Path& to) {
   if (::rename(from.c_str(), to.c_str()) != 0) return system_failure(from);
   return {};
@@ -282,7 +309,7 @@ Result<> rename_replacing(const Path& from, const Path& to) {
 
 Result<> move_replacing(const Path& from, const Path& to) {
   TRY(rename_replacing(from, to));
-  sync_folder(to);
+  sync_names(from, to);
   return {};
 }
 
@@ -298,7 +325,7 @@ Result<> move_new(const Path& from, const Path& to) {
       return moved;
     }
   }
-  sync_folder(to);
+  sync_names(from, to);
   return {};
 }
 

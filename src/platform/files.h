@@ -95,8 +95,17 @@ Result<std::string> read_file(const Path& path,
                               uint64_t limit = std::numeric_limits<uint64_t>::max());
 // A new file with this content; on failure none is left.
 Result<> write_new_file(const Path& path, std::string_view bytes);
+// Until the file, or the folder with all that it holds, is on the disk.
+Result<> sync(const Path& path);
 
-// Renames, replacing what has the new name, and waits until the folder remembers it.
+// How a finished file gets its name when somebody is told that it is safe: its content is on the
+// disk first, then it is renamed, then the folder remembers that. So a power cut leaves the old
+// file or the new one, whole. A folder is installed with all that it holds.
+Result<> install(const Path& finished, const Path& destination);  // replaces what is there
+// Fails with AlreadyExists where something has the name.
+Result<> install_new(const Path& finished, const Path& destination);
+
+// The rename alone, and the folder remembers it: for what is on the disk already.
 Result<> move_replacing(const Path& from, const Path& to);
 // Renames, replacing, without waiting: for files that can be made again.
 Result<> rename_replacing(const Path& from, const Path& to);

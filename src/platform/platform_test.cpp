@@ -23,6 +23,7 @@
 #include "platform/never_anew.h"
 #include "platform/random.h"
 #include "platform/temporary_folder.h"
+#include "platform/test_disk.h"
 #include "platform/trash.h"
 #include "platform/user_folders.h"
 
@@ -51,6 +52,21 @@ TEST_F(Files, NothingIsReplacedUnlessAsked) {
   EXPECT_FALSE(path_exists(a));
   ASSERT_TRUE(move_new(b, a));
   EXPECT_EQ(*read_file(a), "first");
+}
+
+TEST_F(Files, WhatIsInstalledIsOnTheDiskBeforeItHasItsName) {
+  const Path old = write("old", "first");
+  ASSERT_TRUE(install(write("new", "second"), old));
+  EXPECT_EQ(*read_file(old), "second");
+  EXPECT_EQ(TestDisk::name_when_synced(old), "new");
+
+  ASSERT_TRUE(create_folders(folder / "made/inner"));
+  write("made/inner/file");
+  EXPECT_EQ(install_new(folder / "made", old).error().io_kind(), IoKind::kAlreadyExists);
+  ASSERT_TRUE(install_new(folder / "made", folder / "project"));
+  EXPECT_THAT(TestDisk::unsafe_files(folder), testing::IsEmpty());
+  write("project/later");
+  EXPECT_THAT(TestDisk::unsafe_files(folder), testing::ElementsAre("project/later"));
 }
 
 // Makes these system calls fail in this process, as simple file systems do.
@@ -274,6 +290,7 @@ TEST_F(Files, FileManagersKnowFromWhereTheTrashCame) {
   EXPECT_TRUE(is_file(folder / "Trash/files/50% café"));
   EXPECT_THAT(*read_file(folder / "Trash/info/50% café.trashinfo"),
               testing::HasSubstr("\nPath=" + folder.native() + "/50%25%20caf%C3%A9\n"));
+  EXPECT_THAT(TestDisk::unsafe_files(folder / "Trash/info"), testing::IsEmpty());
 }
 
 TEST_F(Files, AbsolutePathsHaveNoWayUp) {

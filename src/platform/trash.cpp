@@ -69,19 +69,20 @@ Result<> move_to_trash(const Path& path) {
   // Nobody else sees what the user has thrown away.
   TRY(create_private_folder(trash.folder / "info"));
   TRY(create_private_folder(trash.folder / "files"));
-  // The description reserves the name.
+  // The description reserves the name. It is on the disk before the folder has gone there, or
+  // nobody could tell where that was.
   for (int i = 1;; ++i) {
     const std::string name =
         i == 1 ? place.filename().native() : fmt::format("{} {}", place.filename().native(), i);
     const Path info = trash.folder / "info" / (name + ".trashinfo");
-    const auto described = write_new_file(info, description(place, trash));
+    auto described = write_new_file(info, description(place, trash));
     if (!described && described.error().io_kind() == IoKind::kAlreadyExists) continue;
-    TRY(described);
+    if (described) described = sync(info);
     const Path file = trash.folder / "files" / name;
-    const bool taken = path_exists(file);
-    const auto moved = taken ? Result<>() : rename_replacing(place, file);
-    if (taken || !moved) (void)remove_file(info);
-    if (!taken) return moved;
+    const auto moved = described ? move_new(place, file) : described;
+    if (moved) return {};
+    (void)remove_file(info);
+    if (moved.error().io_kind() != IoKind::kAlreadyExists) return moved;
   }
 }
 

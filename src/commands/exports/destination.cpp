@@ -13,10 +13,9 @@ Path free_destination(const Path& folder, std::string_view stem, std::string_vie
 
 Result<Path> install_export(const Path& finished, const Path& folder, std::string_view stem,
                             std::string_view ending) {
-  TRY(TRY(platform::File::open(finished)).sync());  // after a power cut, too, the name means a file
   for (;;) {
     const Path path = free_destination(folder, stem, ending);
-    const auto moved = platform::move_new(finished, path);
+    const auto moved = platform::install_new(finished, path);
     if (moved) return path;
     if (moved.error().io_kind() != IoKind::kAlreadyExists) return fail(moved.error());
   }

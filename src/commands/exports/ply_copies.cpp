@@ -33,8 +33,7 @@ Result<> copy_over(const Path& source, const Path& destination, const CancelToke
                          fmt::format(".torvane-{}.ply.tmp", platform::random_uuid().text());
   const auto copy = [&]() -> Result<> {
     TRY(platform::copy_new(source, temporary, cancel));
-    TRY(TRY(platform::File::open(temporary)).sync());
-    return platform::move_replacing(temporary, destination);
+    return platform::install(temporary, destination);
   };
   const auto copied = copy();
   if (!copied) (void)platform::remove_file(temporary);

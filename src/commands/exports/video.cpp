@@ -59,7 +59,7 @@ Result<> make_playable_everywhere(const engines::EnginePaths& engines, const Vid
       run);
   TRY(session.cancel.check());
   if (output && output->success())
-    return platform::move_replacing(session.smaller, session.temporary);
+    return platform::rename_replacing(session.smaller, session.temporary);
   log::warning("exports", "The video keeps its codec: {}",
                output ? output->standard_error : output.error().text());
   return {};

@@ -144,7 +144,6 @@ Result<> render_html_viewer_page(const Path& file, const ViewerPage& page,
       output.write(fmt::format("<details id=\"licenses\"><summary>Licenses</summary><pre>{}</pre>"
                                "</details>\n</body>\n</html>\n",
                                escaped_html(page.parts.licenses))));
-  TRY(output.sync());
   return output.close();
 }
 

@@ -25,9 +25,9 @@ inline std::string nine_splats() {
   return model.text();
 }
 
-inline FinishedProject add_finished_project(const TestProgram& program, const std::string& name,
+inline FinishedProject add_finished_project(const Path& parent, const std::string& name,
                                             const std::string& model = nine_splats()) {
-  FinishedProject project{.folder = program.folder.path() / name};
+  FinishedProject project{.folder = parent / name};
   project.model = project.folder / "final.ply";
   EXPECT_TRUE(platform::create_folders(project.folder));
   EXPECT_TRUE(platform::write_new_file(project.model, model));
@@ -42,6 +42,10 @@ inline FinishedProject add_finished_project(const TestProgram& program, const st
       project::build_project_paths(project.id, project.folder), metadata));
   EXPECT_TRUE(project::upsert_indexed_project(project.id, project.folder));
   return project;
+}
+inline FinishedProject add_finished_project(const TestProgram& program, const std::string& name,
+                                            const std::string& model = nine_splats()) {
+  return add_finished_project(program.folder.path(), name, model);
 }
 
 // As those of the photos that it was made of.

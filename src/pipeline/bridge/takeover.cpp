@@ -49,8 +49,8 @@ Result<> apply_bridge_publication(const Run& run, const BridgePublication& publi
 
   if (platform::path_exists(run.authoritative_model()))
     TRY(platform::move_replacing(run.authoritative_model(), next / "first-model"));
-  TRY(platform::move_replacing(database, run.database()));
-  TRY(platform::move_replacing(model, run.authoritative_model()));
+  TRY(platform::install(database, run.database()));
+  TRY(platform::install(model, run.authoritative_model()));
   return platform::remove_tree(next);
 }
 

@@ -119,9 +119,8 @@ Result<Path> write_deletion_bitmap(const Path& project, uint64_t revision, uint6
     TRY(file.write(bytes_of(header)));
     TRY(file.write(bytes_of(check_field(bitmap))));
     TRY(file.write(bitmap));
-    TRY(file.sync());
     TRY(file.close());
-    return platform::move_replacing(temporary, path);
+    return platform::install(temporary, path);
   };
   if (Result<> written = write(); !written) {
     (void)platform::remove_file(temporary);

@@ -8,13 +8,13 @@ namespace {
 
 constexpr std::string_view kPrefix = ".edit-", kSuffix = ".ply.tmp";
 
-Result<ModelFile> install(const Path& temporary, const Path& target, uint64_t expected_count,
-                          const CancelToken& cancel) {
+Result<ModelFile> install_model(const Path& temporary, const Path& target, uint64_t expected_count,
+                                const CancelToken& cancel) {
   const TrainerOutput written = TRY(check_brush_output_ply(temporary));
   if (written.splat_count != expected_count)
     return fail(unsupported_ply_error("导出 PLY 的 Splat 数量校验失败"));
   TRY(cancel.check());
-  TRY(platform::move_replacing(temporary, target));
+  TRY(platform::install(temporary, target));
   return ModelFile{
       .path = target, .file_size = written.file_size, .splat_count = written.splat_count};
 }
@@ -39,7 +39,7 @@ Result<ModelFile> write_edited_model(const Path& source, const Path& target,
   const Path temporary =
       folder / fmt::format("{}{}{}", kPrefix, platform::random_uuid().text(), kSuffix);
   TRY(view.write_new(temporary, cancel, writing));
-  Result<ModelFile> installed = install(temporary, target, view.splat_count(), cancel);
+  Result<ModelFile> installed = install_model(temporary, target, view.splat_count(), cancel);
   if (!installed) (void)platform::remove_file(temporary);
   return installed;
 }

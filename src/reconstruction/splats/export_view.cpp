@@ -75,7 +75,6 @@ Result<> ExportView::write_new(const Path& path, const CancelToken& cancel,
   platform::File file = TRY(platform::File::create_new(path));
   Result<> written = write_to(file, cancel, progress);
   if (written) written = source_.check_unchanged();
-  if (written) written = file.sync();
   if (written) written = file.close();
   if (!written) (void)platform::remove_file(path);
   return written;

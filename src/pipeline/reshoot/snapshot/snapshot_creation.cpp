@@ -86,12 +86,10 @@ class Copying {
   Result<> copy(size_t i, const CancelToken& cancel) {
     const Path target = folder_ / files_[i].destination;
     TRY(platform::copy_new(files_[i].source, target, cancel));
-    const platform::File file = TRY(platform::File::open(target));
-    TRY(file.sync());
     copied_[i].role = files_[i].role;
     copied_[i].relative_path = files_[i].destination;
     copied_[i].sha256 = TRY(sha256_file(target, cancel));
-    copied_[i].file_size = TRY(file.status()).size;
+    copied_[i].file_size = TRY(platform::link_status(target)).size;
     return {};
   }
 
@@ -155,7 +153,7 @@ Result<> seal(const Path& folder) {
 Result<ReshootSnapshotV3> install(const Path& staging, const Path& target,
                                   const ReshootSnapshotV3& snapshot) {
   TRY(seal(staging));
-  const auto moved = platform::move_new(staging, target);
+  const auto moved = platform::install_new(staging, target);
   if (moved) return snapshot;
   if (moved.error().io_kind() != IoKind::kAlreadyExists) return fail(moved.error());
   const ReshootSnapshotV3 existing = TRY(validate_reshoot_snapshot(target));

@@ -26,11 +26,7 @@ Result<ColmapSparseModel> load_frozen_model(const Path& snapshot, const ReshootS
 
 Result<> install_model(const ColmapSparseModel& model, const Path& staging, const Path& target) {
   TRY(reconstruction::write_colmap_model_binary(model, staging));
-  for (const char* name : kBinaryModelFiles) {
-    const platform::File file = TRY(platform::File::open(staging / name));
-    TRY(file.sync());
-  }
-  return platform::move_new(staging, target);
+  return platform::install_new(staging, target);
 }
 
 Result<> check_model(const ColmapSparseModel& model, const Path& target) {
@@ -51,11 +47,9 @@ Result<> check_model(const ColmapSparseModel& model, const Path& target) {
 Result<> install_database(const Path& snapshot, const SnapshotAsset& database, const Path& staging,
                           const Path& target, const CancelToken& cancel) {
   TRY(platform::copy_new(snapshot / database.relative_path, staging, cancel));
-  const platform::File file = TRY(platform::File::open(staging));
-  TRY(file.sync());
   if (TRY(sha256_file(staging, cancel)) != database.sha256)
     return fail("Reshoot database snapshot changed during copy");
-  return platform::move_new(staging, target);
+  return platform::install_new(staging, target);
 }
 
 Result<> check_database(const SnapshotAsset& database, const Path& target,
