@@ -87,6 +87,7 @@ const Command kCommands[] = {
     COMMAND(probe_gaussian_import),
     COMMAND(read_gaussian_import_chunk),
     COMMAND(relink_imported_project),
+    COMMAND(restore_imported_model),
     COMMAND(select_gaussian_import_source),
     COMMAND(write_gaussian_import_chunk),
     // inputs/

@@ -2,6 +2,7 @@
 
 #include "base/failure_name.h"
 #include "base/text.h"
+#include "imports/import_session.h"
 #include "imports/model_files.h"
 #include "platform/files.h"
 #include "platform/random.h"
@@ -9,7 +10,7 @@
 #include "project/catalog.h"
 #include "project/document.h"
 #include "project/folders.h"
-#include "project/project_documents.h"
+#include "project/project_model.h"
 #include "project/projects_root.h"
 #include "reconstruction/splats/file_range.h"
 
@@ -36,75 +37,6 @@ bool is_blank(std::string_view text) {
 std::unexpected<Error> over() { return fail("Gaussian 导入会话不存在或已结束"); }
 
 }  // namespace
-
-// The new project while it is made: a folder of its own, which becomes the project's in one step.
-struct GaussianImports::Session {
-  ~Session() { discard(); }
-  void discard() const {
-    if (!installed) (void)platform::remove_tree(staging);
-  }
-
-  const Uuid id = platform::random_uuid();
-  FoundModel model;
-  Path project;  // does not exist yet
-  Path staging;
-  std::shared_ptr<const void> no_generations;
-  CancelToken cancel;
-
-  std::mutex step;  // held by whoever works on the files
-  uint64_t written = 0;
-  bool completing = false;
-  bool installed = false;
-
-  Path converted() const { return staging / "cache/model.ply"; }
-
-  Result<Path> find_file(std::string name) const {
-    if (name.empty()) return model.path;
-    std::ranges::replace(name, '\\', '/');
-    const Path folder = model.path.parent_path();
-    for (const Path& file : model.files)
-      if (file.lexically_relative(folder) == name ||
-          (!name.contains('/') && file.filename() == name))
-        return file;
-    return fail("导入文件不在已授权清单中");
-  }
-
-  Result<> check_converted(const CompleteGaussianImportRequest& request) const {
-    const auto splats = TRY(open_plain_ply(converted()));
-    if (request.splat_count != 0 && splats.header().vertex_count != request.splat_count)
-      return fail("转换后的 Gaussian 数量与源模型不一致");
-    return {};
-  }
-
-  Result<ProjectMetadata> describe() const {
-    const bool in_place = model.direct_ply;
-    const auto splats = TRY(open_plain_ply(in_place ? model.path : converted()));
-    auto fingerprint = TRY(fingerprint_model_files(model.files, cancel));
-    const Time time = now();
-    const std::optional<Path> own_copy =
-        in_place ? std::nullopt : std::optional<Path>("cache/model.ply");
-    return ProjectMetadata{
-        .app_id = std::string(project::kAppId),
-        .id = platform::random_uuid(),
-        .name = project.filename().native(),
-        .created_at = time,
-        .started_at = time,
-        .completed_at = time,
-        .duration_ms = 0,
-        .status = ProjectSummaryStatus::kCompleted,
-        .source_path = model.path,
-        .input_type = ProjectInputType::kImages,
-        .quality = Quality::kBalanced,
-        .project_path = project,
-        .output = project::ProjectOutput{.final_ply = in_place ? model.path : project / *own_copy,
-                                         .file_size = splats.size(),
-                                         .splat_count = splats.header().vertex_count},
-        .imported = project::ImportedProjectProvenance{.source_model_path = model.path,
-                                                       .source_format = model.format,
-                                                       .source_fingerprint = std::move(fingerprint),
-                                                       .canonical_model_path = own_copy}};
-  }
-};
 
 Uuid GaussianImports::select(const Path& picked) {
   std::lock_guard lock(mutex_);
@@ -135,13 +67,8 @@ Result<std::pair<Uuid, FoundModels>> GaussianImports::probe(const Uuid& selectio
 Result<BegunImport> GaussianImports::begin(const BeginGaussianImportRequest& request) {
   if (request.colmap_id) return fail(Error::of(Error::Kind::kColmapDisabled));
   std::lock_guard lock(mutex_);
-  if (session_) return fail("已有 Gaussian 导入正在进行");
-  const auto no_generations = hold_generations_();
-  if (!no_generations) {
-    const ServiceError& refusal = no_generations.error();
-    if (refusal.code != "TASK_BUSY") return fail(refusal.message);
-    return fail(FailureName::kGenerationRuns, refusal.message);
-  }
+  const auto session = std::make_shared<ImportSession>();
+  session->no_generations = TRY(hold_all_others());
   const auto probe = probes_.find(request.probe_id);
   if (probe == probes_.end()) return fail("导入分析已失效，请重新选择模型");
   const FoundModels& found = probe->second;
@@ -152,20 +79,58 @@ Result<BegunImport> GaussianImports::begin(const BeginGaussianImportRequest& req
   const Path root = TRY(project::load_app_settings()).projects_root;
   TRY(project::prepare_projects_root(root));
   TRY(project::prepare_project_directory(root));
-  platform::remove_abandoned(root, kStaging, ".tmp");
   const std::string& name =
       is_blank(request.project_name) ? found.suggested_name : request.project_name;
-  const auto session = std::make_shared<Session>();
   session->model = *model;
-  session->project = project::unique_child_path(root, project::project_folder_name(name));
-  session->staging = root / fmt::format("{}{}.tmp", kStaging, platform::random_uuid().text());
-  session->no_generations = *no_generations;
-  TRY(platform::create_folders(session->staging / "cache"));
-  session_ = session;
-  return BegunImport{session->id, session->model};
+  return open(session, project::unique_child_path(root, project::project_folder_name(name)));
 }
 
-std::shared_ptr<GaussianImports::Session> GaussianImports::find(const Uuid& import_id) {
+Result<BegunImport> GaussianImports::begin_restoration(const Uuid& project_id,
+                                                       const CancelToken& cancel) {
+  auto project = TRY(project::load_indexed_project(project_id));
+  const auto lost = project::resolve_preview_model(project_id);
+  if (lost) return over();  // it has its model again
+  if (!is_named(lost.error(), FailureName::kLostImport) ||
+      project::is_used_in_place(project.metadata))
+    return fail(lost.error());
+  const auto& imported = *project.metadata.imported;
+  const auto found = scan_for_models(imported.source_model_path, cancel);
+  const auto fingerprint =
+      found ? fingerprint_model_files(found->models.at(0).files, cancel) : fail(found.error());
+  TRY(cancel.check());
+  if (!fingerprint || fingerprint->sha256 != imported.source_fingerprint.sha256)
+    return fail(project::lost_source_error());
+
+  std::lock_guard lock(mutex_);
+  const auto session = std::make_shared<ImportSession>();
+  session->no_generations = TRY(hold_all_others());
+  session->model = found->models[0];
+  const Path folder = project.folder;
+  session->robbed = std::move(project);
+  return open(session, folder);
+}
+
+Result<std::shared_ptr<const void>> GaussianImports::hold_all_others() const {
+  if (session_) return fail("已有 Gaussian 导入正在进行");
+  auto no_generations = hold_generations_();
+  if (no_generations) return *std::move(no_generations);
+  const ServiceError& refusal = no_generations.error();
+  if (refusal.code != "TASK_BUSY") return fail(refusal.message);
+  return fail(FailureName::kGenerationRuns, refusal.message);
+}
+
+Result<BegunImport> GaussianImports::open(std::shared_ptr<ImportSession> session,
+                                          const Path& folder) {
+  const Path root = folder.parent_path();
+  platform::remove_abandoned(root, kStaging, ".tmp");
+  session->project = folder;
+  session->staging = root / fmt::format("{}{}.tmp", kStaging, platform::random_uuid().text());
+  TRY(platform::create_folders(session->own_copy().parent_path()));
+  session_ = std::move(session);
+  return BegunImport{session_->id, session_->model};
+}
+
+std::shared_ptr<ImportSession> GaussianImports::find(const Uuid& import_id) {
   std::lock_guard lock(mutex_);
   return session_ && session_->id == import_id ? session_ : nullptr;
 }
@@ -190,11 +155,11 @@ Result<uint64_t> GaussianImports::write(const Uuid& import_id, std::optional<uin
   if (!offset) return fail("导入写入偏移无效");
   if (*offset != session->written) return fail("导入转换分块顺序无效");
   if (session->written == 0) {
-    TRY(platform::remove_file(session->converted()));
-    TRY(platform::write_new_file(session->converted(), ""));
+    TRY(platform::remove_file(session->own_copy()));
+    TRY(platform::write_new_file(session->own_copy(), ""));
   }
   // A piece that fails half-way is written over by the next try.
-  TRY(reconstruction::write_file_bytes(session->converted(), bytes, session->written));
+  TRY(reconstruction::write_file_bytes(session->own_copy(), bytes, session->written));
   return session->written += bytes.size();
 }
 
@@ -210,7 +175,9 @@ Result<pipeline::ProjectSummary> GaussianImports::complete(
     if (request.model && equal_ignoring_case(*request.model, "2dgs"))
       return fail("暂不支持 2D Gaussian Splatting 模型");
     if (request.sh_bands > 3) return fail("Gaussian 模型包含暂不支持的 SH 阶数");
-    if (!session->model.direct_ply) TRY(session->check_converted(request));
+    TRY(session->finish_own_copy(request.splat_count));
+    if (session->robbed)
+      return pipeline::build_project_summary(TRY(session->give_model_back()), session->project);
     // Another program may have taken the name meanwhile.
     session->project =
         project::unique_child_path(session->project.parent_path(), session->project.filename());
@@ -218,7 +185,7 @@ Result<pipeline::ProjectSummary> GaussianImports::complete(
     TRY(project::save_json_document(session->staging / "project.json", metadata));
     auto summary = TRY(pipeline::build_project_summary(metadata, session->staging));
     TRY(session->cancel.check());
-    TRY(platform::move_new(session->staging, session->project));
+    TRY(platform::install_new(session->staging, session->project));
     session->staging = session->project;  // goes if the catalog can't be saved
     TRY(session->cancel.check());
     TRY(project::upsert_indexed_project(metadata.id, session->project));

@@ -15,6 +15,8 @@
 
 namespace torvane::imports {
 
+struct ImportSession;
+
 // What would begin a generation says so meanwhile.
 inline constexpr const char* kImportFirst = "已有 Gaussian 导入正在进行，请等待完成后再启动任务";
 
@@ -56,25 +58,30 @@ class GaussianImports {
   // Refuses in these words while an import goes on.
   ServiceResult<> check_none_runs(const char* words = kImportFirst);
 
+  // For an imported project that has lost its copy of the model: the way of an import, from the
+  // same source, which complete() ends by giving the project its model back. The edits stay.
+  Result<BegunImport> begin_restoration(const Uuid& project_id, const CancelToken& cancel);
   // For an imported project whose source has moved: its model is the selected one from now on, when
   // it is the same.
   Result<pipeline::ProjectSummary> relink(const Uuid& project_id, const Uuid& selection_id,
                                           const CancelToken& cancel);
 
  private:
-  struct Session;
   struct Selection {
     std::chrono::steady_clock::time_point time;
     Path picked;
   };
 
-  std::shared_ptr<Session> find(const Uuid& import_id);
+  std::shared_ptr<ImportSession> find(const Uuid& import_id);
+  // Both under the mutex. The folder is the one that the project will lie in, or does.
+  Result<std::shared_ptr<const void>> hold_all_others() const;
+  Result<BegunImport> open(std::shared_ptr<ImportSession> session, const Path& folder);
 
   const HoldGenerations hold_generations_;
   std::mutex mutex_;  // over the members below
   std::map<Uuid, Selection> selections_;
   std::map<Uuid, FoundModels> probes_;
-  std::shared_ptr<Session> session_;
+  std::shared_ptr<ImportSession> session_;
 };
 
 }  // namespace torvane::imports

@@ -4,8 +4,10 @@
 
 #include <cstdlib>
 
+#include "base/failure_name.h"
 #include "imports/model_files.h"
 #include "platform/files.h"
+#include "platform/test_disk.h"
 #include "project/app_settings.h"
 #include "project/catalog.h"
 #include "project/project_documents.h"
@@ -98,6 +100,7 @@ TEST_F(Imports, DecodedModelArrivesWholeOrNotAtAll) {
   const auto summary = imports.complete({.import_id = begun.import_id, .splat_count = 2});
   ASSERT_TRUE(summary) << summary.error().text();
   EXPECT_EQ(*platform::read_file(projects / "a/cache/model.ply"), model);
+  EXPECT_THAT(platform::TestDisk::unsafe_files(projects), IsEmpty());
   EXPECT_EQ(project::load_project_index()->size(), 1);
   EXPECT_EQ(refused(imports.complete({.import_id = begun.import_id})),
             "Gaussian 导入会话不存在或已结束");
@@ -112,6 +115,41 @@ TEST_F(Imports, MayHaveAnyName) {
     ASSERT_TRUE(summary) << summary.error().text();
     EXPECT_EQ(Path(summary->project_path).filename(), expected) << name;
   }
+}
+
+TEST_F(Imports, ModelOfAnotherProjectOutlivesIt) {
+  const auto vase = imports.complete({.import_id = begin(write("vase.ply", model))->import_id});
+  const Path exported = vase->project_path / "edit.ply";
+  ASSERT_TRUE(platform::write_new_file(exported, model));
+  const auto copy = imports.complete({.import_id = begin(exported)->import_id});
+  ASSERT_TRUE(copy) << copy.error().text();
+  ASSERT_TRUE(platform::remove_tree(vase->project_path));
+  EXPECT_EQ(platform::read_file(project::resolve_preview_model(copy->id)->model), model);
+}
+
+TEST_F(Imports, LostCopyIsMadeAgainFromTheUsersFile) {
+  const Path source = write("a.spz", "packed");
+  const auto finish = [&](const BegunImport& begun) {
+    EXPECT_TRUE(imports.write(begun.import_id, 0, model));
+    return imports.complete({.import_id = begun.import_id, .splat_count = 2}).value();
+  };
+  const Uuid id = finish(begin(source).value()).id;
+  const auto edit = [](project::ProjectMetadata& metadata) -> Result<> {
+    metadata.editing.revision = 3;
+    return {};
+  };
+  ASSERT_TRUE(project::update_project_metadata(projects / "a", id, edit));
+  std::filesystem::resize_file(projects / "a/cache/model.ply", 0);
+  EXPECT_TRUE(is_named(project::resolve_preview_model(id).error(), FailureName::kLostImport));
+
+  const Path moved = folder / "in/moved.spz";
+  ASSERT_TRUE(platform::rename_replacing(source, moved));
+  EXPECT_TRUE(is_named(imports.begin_restoration(id, {}).error(), FailureName::kLostImport));
+  ASSERT_TRUE(imports.relink(id, imports.select(moved), {}));
+  EXPECT_EQ(finish(imports.begin_restoration(id, {}).value()).id, id);
+  EXPECT_EQ(project::resolve_preview_model(id)->metadata.editing.revision, 3);
+  EXPECT_EQ(*platform::read_file(projects / "a/cache/model.ply"), model);
+  EXPECT_THAT(*platform::list_folder(projects), ElementsAre("a"));
 }
 
 TEST_F(Imports, NameThatIsTakenMeanwhileCostsNothing) {

@@ -53,6 +53,11 @@ bool external_source_is_unchanged(const ImportedProjectProvenance& imported) {
          status->matches({recorded.file_size, recorded.modified_ms});
 }
 
+Error lost_source_error() {
+  return named(FailureName::kLostImport,
+               Error::message("外部 Gaussian 源文件不可用或已发生变化，请重新定位文件"));
+}
+
 Result<PreviewModel> resolve_preview_model(const Uuid& id) {
   auto project = TRY(load_indexed_project(id));
   const ProjectMetadata& metadata = project.metadata;
@@ -63,14 +68,16 @@ Result<PreviewModel> resolve_preview_model(const Uuid& id) {
   std::optional<ExternalSource> external;
   if (is_used_in_place(metadata)) {
     const ExternalFileFingerprint& recorded = metadata.imported->source_fingerprint;
-    if (!external_source_is_unchanged(*metadata.imported))
-      return fail(FailureName::kLostImport,
-                  "外部 Gaussian 源文件不可用或已发生变化，请重新定位文件");
+    if (!external_source_is_unchanged(*metadata.imported)) return fail(lost_source_error());
     external = ExternalSource{model, {recorded.file_size, recorded.modified_ms}};
   } else {
     if (platform::path_exists(model) && !is_file_inside(model, project.folder))
       return fail("项目模型路径无效");
-    if (!model_agrees_with_record(project.folder, metadata)) return fail(lost_model_error(model));
+    if (!model_agrees_with_record(project.folder, metadata)) {
+      const Error lost = lost_model_error(model);
+      const bool can_be_copied = metadata.imported && !is_named(lost, FailureName::kForeignModel);
+      return fail(can_be_copied ? named(FailureName::kLostImport, lost) : lost);
+    }
   }
   return PreviewModel{project.folder, model, std::move(project.metadata), std::move(external)};
 }

@@ -22,6 +22,9 @@ bool model_agrees_with_record(const Path& folder, const ProjectMetadata& metadat
 bool is_used_in_place(const ProjectMetadata& metadata);
 bool external_source_is_unchanged(const ImportedProjectProvenance& imported);
 
+// The user has moved or changed the file that an imported model comes from.
+Error lost_source_error();
+
 struct ExternalSource {
   Path path;
   platform::FileStamp stamp;

@@ -458,6 +458,13 @@ test('a model from elsewhere that has moved is found again, also after a wrong c
     await page.getByRole('toolbar', { name: 'Tools' }).waitFor();
   }));
 
+test('a model from elsewhere whose copy is lost is decoded once more', () =>
+  with_window({ scene: 'lost_copy' }, async (page) => {
+    await page.getByRole('option', { name: 'Garden pavilion' }).click();
+    await page.getByRole('toolbar', { name: 'Tools' }).waitFor();
+    expect(await sent(page, 'complete_gaussian_import')).toMatchObject({ request: { splatCount: 20_000 } });
+  }));
+
 test('a model that is left before it was drawn keeps its picture', () =>
   with_window({}, async (page) => {
     const picture = page.getByRole('option', { name: 'Garden pavilion' }).locator('img');

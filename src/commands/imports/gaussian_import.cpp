@@ -12,6 +12,15 @@ std::string shown_name(const Path& path, std::string_view otherwise) {
   return name.empty() || !is_utf8(name) ? std::string(otherwise) : name;
 }
 
+BegunImport describe(const imports::BegunImport& begun) {
+  return BegunImport{.import_id = begun.import_id,
+                     .source_name = shown_name(begun.model.path, "model"),
+                     .source_size = begun.model.file_size,
+                     .source_total_size = begun.model.total_size,
+                     .source_format = begun.model.format,
+                     .needs_conversion = !begun.model.direct_ply};
+}
+
 }  // namespace
 
 JSON_RECORD(SelectImportSource, required("kind", &SelectImportSource::kind),
@@ -75,13 +84,12 @@ Result<ImportProbe> probe_gaussian_import(Services& services, const ProbeImport&
 }
 
 Result<BegunImport> begin_gaussian_import(Services& services, const BeginImport& request) {
-  const imports::BegunImport begun = TRY(services.imports.begin(request.request));
-  return BegunImport{.import_id = begun.import_id,
-                     .source_name = shown_name(begun.model.path, "model"),
-                     .source_size = begun.model.file_size,
-                     .source_total_size = begun.model.total_size,
-                     .source_format = begun.model.format,
-                     .needs_conversion = !begun.model.direct_ply};
+  return describe(TRY(services.imports.begin(request.request)));
+}
+
+Result<BegunImport> restore_imported_model(Services& services, const OneProject& request) {
+  const Uuid id = TRY(read_project_id(request.project_id));
+  return describe(TRY(services.imports.begin_restoration(id, services.closing)));
 }
 
 Result<Bytes> read_gaussian_import_chunk(Services& services, const ReadImportChunk& chunk) {

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "commands/bytes.h"
+#include "commands/one_project.h"
 #include "commands/services.h"
 #include "imports/gaussian_imports.h"
 
@@ -67,6 +68,10 @@ struct BegunImport {
   static const json::Type& json();
 };
 Result<BegunImport> begin_gaussian_import(Services& services, const BeginImport& request);
+
+// For an imported project that has lost its copy of the model: then the same as after begin, and in
+// the end it has its model again.
+Result<BegunImport> restore_imported_model(Services& services, const OneProject& request);
 
 struct ReadImportChunk {
   std::optional<Uuid> import_id;

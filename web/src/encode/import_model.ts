@@ -4,9 +4,10 @@ import {
   cancel_gaussian_import,
   complete_gaussian_import,
   read_gaussian_import_chunk,
+  restore_imported_model,
   write_gaussian_import_chunk,
 } from '../program/commands';
-import type { ProjectSummary } from '../program/records';
+import type { BegunImport, ProjectSummary } from '../program/records';
 import { convert, type Traffic } from './convert';
 
 interface Found {
@@ -15,10 +16,19 @@ interface Found {
   projectName: string;
 }
 
-// However it ends, the program has no import going on afterwards.
-export async function import_model(found: Found, tell: (share: number) => void, signal: AbortSignal): Promise<ProjectSummary> {
+type Tell = (share: number) => void;
+
+// However they end, the program has no import going on afterwards.
+export async function import_model(found: Found, tell: Tell, signal: AbortSignal) {
   signal.throwIfAborted();
-  const begun = await begin_gaussian_import({ request: { ...found, colmapId: null } });
+  return finish(await begin_gaussian_import({ request: { ...found, colmapId: null } }), tell, signal);
+}
+// For a project that has lost its copy of such a model.
+export async function restore_model(projectId: string, tell: Tell, signal: AbortSignal) {
+  return finish(await restore_imported_model({ projectId }), tell, signal);
+}
+
+async function finish(begun: BegunImport, tell: Tell, signal: AbortSignal): Promise<ProjectSummary> {
   const { importId, sourceName: name, sourceSize: size, sourceFormat: format } = begun;
   const stop = () => cancel_gaussian_import({ importId }).catch(() => {});
   signal.addEventListener('abort', stop);

@@ -1,5 +1,6 @@
 // The model that is open: read from the program, shown on a canvas, changed by the tools.
 import { Vec3, Vec4 } from 'playcanvas';
+import { restore_model } from '../encode/import_model';
 import {
   is_model_as_published,
   prepare_gaussian_preview,
@@ -7,7 +8,7 @@ import {
   release_gaussian_preview,
 } from '../program/commands';
 import type { GaussianPreview } from '../program/records';
-import { failure_of, type Failure } from '../program/failures';
+import { failure_of, is_named, type Failure } from '../program/failures';
 import { count_bits, no_bits, type Bits } from '../model/bits';
 import type { View } from '../model/camera';
 import { Edits, type EditState } from '../model/edits';
@@ -53,7 +54,7 @@ export class OpenModel {
   saved = $state.raw<SavedEdits | null>(null);
 
   private chosen_tool = $state<Tool>('look');
-  private closed = false;
+  private readonly leaving = new AbortController();
   private work = Promise.resolve(); // of opening and reading it
   private before: View | null = null; // the user's own, while a tool needs more to be seen
   private first_photo: PhotoView | null = null;
@@ -62,6 +63,9 @@ export class OpenModel {
 
   constructor(readonly project: string) {}
 
+  private get closed() {
+    return this.leaving.signal.aborted;
+  }
   // By the user, or by an export that has waited for the model since before the user left it.
   private get is_needed() {
     return !this.closed || (exports.now?.is_running && exports.now.project.id === this.project);
@@ -111,7 +115,7 @@ export class OpenModel {
     try {
       await before?.save();
       const mine = before?.is_saved === false ? this.edits.now : null;
-      const preview = await prepare_gaussian_preview({ projectId: this.project });
+      const preview = await this.prepare();
       await this.stage.load(bytes_of(preview), (part) => {
         if (!this.is_needed) throw new Error('closed');
         this.progress = Math.round(part * 100);
@@ -122,6 +126,18 @@ export class OpenModel {
       if (this.closed) return;
       this.failure = failure_of(refusal);
       void read_library(); // a model that was lost meanwhile can be made again
+    }
+  }
+
+  private async prepare() {
+    const request = { projectId: this.project };
+    try {
+      return await prepare_gaussian_preview(request);
+    } catch (refusal) {
+      if (!is_named(failure_of(refusal), 'lost_import')) throw refusal;
+      await restore_model(this.project, (share) => (this.progress = Math.round(share * 100)), this.leaving.signal);
+      this.progress = null;
+      return prepare_gaussian_preview(request);
     }
   }
 
@@ -225,7 +241,7 @@ export class OpenModel {
   }
 
   close() {
-    this.closed = true;
+    this.leaving.abort();
     this.stop_steering();
     last_closed = this.leave(this.is_open);
   }

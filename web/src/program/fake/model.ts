@@ -18,7 +18,7 @@ export const model = {
   refusals: {} as Record<string, unknown>, // by command: what it answers instead
 };
 
-function refuse(command: string) {
+export function refuse(command: string) {
   if (command in model.refusals) throw model.refusals[command];
 }
 

@@ -162,8 +162,12 @@ export const scenes: Record<string, () => void> = {
   },
   moved_model() {
     Object.assign(world.projects[0]!, { modelFormat: 'ply' });
-    model.refusals.prepare_gaussian_preview =
+    model.refusals.prepare_gaussian_preview = model.refusals.restore_imported_model =
       '外部 Gaussian 源文件不可用或已发生变化，请重新定位文件\nfound=lost_import';
+  },
+  lost_copy() {
+    model.refusals.prepare_gaussian_preview =
+      '完成记录与 final.ply 不一致，可以继续任务以修复结果\nfound=lost_import';
   },
   no_file_manager() {
     answers.reveal_file = ({ path }: { path: string }) => {

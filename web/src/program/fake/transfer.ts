@@ -1,4 +1,5 @@
 // Models that come and go: what the stand-in gives encoders and decoders, and takes from them.
+import { model, refuse } from './model';
 import { make_scene } from './scene';
 import type { ExecutorUpdate, ModelFormat } from '../records';
 import { id, project, world } from './world';
@@ -112,12 +113,20 @@ export const transfer = {
       needsConversion: number !== 0, outputName: 'model.ply',
     };
   },
+  restore_imported_model() {
+    refuse('restore_imported_model');
+    return transfer.begin_gaussian_import({ request: { modelId: id(12), projectName: '' } });
+  },
   async read_gaussian_import_chunk(_body: never, headers: Headers) {
     await until_work_goes_on();
     return piece(imported, headers);
   },
   write_gaussian_import_chunk: append,
   complete_gaussian_import({ request }: { request: { splatCount: number } }) {
+    if (!world.coming) {
+      delete model.refusals.prepare_gaussian_preview;
+      return world.projects[0]!;
+    }
     const made = project(0, world.coming, { id: id(600 + world.projects.length), splatCount: request.splatCount || 131_072 });
     world.projects.unshift(made);
     return made;
