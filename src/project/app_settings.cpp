@@ -20,6 +20,7 @@ JSON_RECORD(ServiceAddresses,
 JSON_RECORD(AppSettings, defaulted("mcp", &AppSettings::mcp),
             defaulted("schemaVersion", &AppSettings::schema_version),
             defaulted("projectsRoot", &AppSettings::projects_root),
+            sparse("earlierProjectsRoots", &AppSettings::earlier_roots),
             defaulted("plannerEnabled", &AppSettings::planner_enabled),
             defaulted("hardware", &AppSettings::hardware),
             optional("addresses", &AppSettings::addresses));
@@ -41,13 +42,29 @@ Result<AppSettings> load_app_settings() {
   return settings;
 }
 
+namespace {
+
+void remember_earlier_root(AppSettings& settings, const Path& before) {
+  if (same_path(settings.projects_root, before)) return;
+  std::erase_if(settings.earlier_roots, [&](const Path& root) {
+    return same_path(root, before) || same_path(root, settings.projects_root);
+  });
+  settings.earlier_roots.push_back(before);
+}
+
+}  // namespace
+
 Result<AppSettings> update_app_settings(const std::function<Result<bool>(AppSettings&)>& change) {
   static std::mutex mutex;
   const Path folder = TRY(app_data_dir());
   const auto update = [&]() -> Result<AppSettings> {
     const DocumentLock lock = TRY(DocumentLock::take(mutex, folder / "settings.lock"));
     AppSettings settings = TRY(load_app_settings());
-    if (TRY(change(settings))) TRY(save_json_document(folder / "settings.json", settings));
+    const Path root = settings.projects_root;
+    if (TRY(change(settings))) {
+      remember_earlier_root(settings, root);
+      TRY(save_json_document(folder / "settings.json", settings));
+    }
     return settings;
   };
   auto updated = update();

@@ -37,6 +37,7 @@ struct AppSettings {
   McpSettings mcp;
   uint32_t schema_version = 0;
   Path projects_root;
+  std::vector<Path> earlier_roots;  // projects may come back there from the trash
   bool planner_enabled = true;
   HardwareSettings hardware;
   std::optional<ServiceAddresses> addresses;  // people write them by hand

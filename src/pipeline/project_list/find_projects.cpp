@@ -28,11 +28,10 @@ std::vector<IndexedProject> read_catalog(const std::vector<ProjectIndexEntry>& e
   return projects;
 }
 
-// The projects directly in the projects root that were made by this application.
-std::vector<IndexedProject> scan_projects_root(const Path& root) {
-  std::vector<IndexedProject> found;
+// The projects directly in this folder that were made by this application.
+void scan_projects_root(const Path& root, std::vector<IndexedProject>& found) {
   const auto names = platform::list_folder(root);
-  if (!names) return found;
+  if (!names) return;
   for (const std::string& name : *names) {
     const Path folder = root / name;
     const auto status = platform::link_status(folder);
@@ -41,6 +40,13 @@ std::vector<IndexedProject> scan_projects_root(const Path& root) {
     if (!metadata || (metadata->app_id != project::kAppId && metadata->id.text() != name)) continue;
     found.push_back({folder, metadata->id, std::move(*metadata)});
   }
+}
+
+// Also where new ones were made before the user chose another folder.
+std::vector<IndexedProject> scan_projects_roots(const project::AppSettings& settings) {
+  std::vector<IndexedProject> found;
+  scan_projects_root(settings.projects_root, found);
+  for (const Path& root : settings.earlier_roots) scan_projects_root(root, found);
   return found;
 }
 
@@ -76,7 +82,7 @@ Result<ProjectOverview> build_project_overview() {
   std::vector<ProjectIndexEntry> entries = TRY(project::load_project_index());
 
   std::vector<IndexedProject> joined;
-  for (IndexedProject& found : scan_projects_root(settings.projects_root)) {
+  for (IndexedProject& found : scan_projects_roots(settings)) {
     if (!has_readable_name(found)) {
       log::warning("project", "The name of this project's folder is no text: {}",
                    shown(found.folder));
@@ -120,8 +126,7 @@ Result<std::vector<UnreadableProject>> find_unreadable_projects() {
 
 Result<std::vector<Path>> find_misnamed_projects() {
   std::vector<Path> misnamed;
-  for (const IndexedProject& found :
-       scan_projects_root(TRY(project::load_app_settings()).projects_root))
+  for (const IndexedProject& found : scan_projects_roots(TRY(project::load_app_settings())))
     if (!has_readable_name(found)) misnamed.push_back(found.folder);
   return misnamed;
 }

@@ -78,6 +78,17 @@ TEST_F(ProjectLists, FindWhatLiesInTheProjectsRoot) {
   EXPECT_EQ(build_project_overview()->projects_root_missing, true);
 }
 
+// As imported models, which no task remembers, come back from the trash.
+TEST_F(ProjectLists, FindWhatLiesWhereProjectsWereMadeBefore) {
+  finished("a", 1);
+  ASSERT_TRUE(project::update_app_settings([&](project::AppSettings& settings) {
+    settings.projects_root = temporary.path() / "new";
+    return true;
+  }));
+  EXPECT_THAT(listed(), ElementsAre("a"));
+  EXPECT_EQ(project::load_project_index()->size(), 1u);
+}
+
 TEST_F(ProjectLists, LeaveOutWhatIsStillBeingCreated) {
   const Uuid task = platform::random_uuid();
   const project::ProjectCreationIntent intent = {.intent_id = task,
