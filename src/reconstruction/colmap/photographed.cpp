@@ -135,7 +135,7 @@ std::optional<Photographed> find_photographed(const Path& project) {
 Point find_up(std::span<const HeldPhoto> photos) {
   constexpr double kLevel = 0.1;  // as photos are held, in radians
   constexpr double kUsual =
-      0.003;  // how much up in the photos counts where right is always the same
+      0.001;  // how much up in the photos counts where right is always the same
 
   Point up = {};
   for (const HeldPhoto& photo : photos) up = sum(sum(up, photo.down, -1), photo.forward, -0.5);

@@ -37,7 +37,7 @@ export function answer_for(file: Blob) {
     prepare_gaussian_preview: ({ projectId }: { projectId: string }): GaussianPreview => ({
       projectId, modelPath: '', assetPath: null, format: 'ply', fileSize: file.size, splatCount: 0, transform: null,
       editing, editMaskAssetPath: null, readToken: projectId, referenceView: null, referenceViewUnavailable: null,
-      photographed: null, standsUpright: false,
+      photographed: null, standsUpright: true,
     }),
     read_gaussian_preview_chunk(_, headers) {
       const offset = Number(headers.get('x-kestrano-offset'));

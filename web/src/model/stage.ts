@@ -8,6 +8,7 @@ import { pack_splats, type PackedSplats } from './pack';
 import { find_air, type Photo } from './photos';
 import { placing, unplaced, type Placement } from './place';
 import { read_splats, type SplatLayout } from './read';
+import { find_solids, type Solids } from './vantage';
 
 // Above this many, colours don't change with the angle: that halves the memory.
 export const most_with_angles = 3_000_000;
@@ -28,6 +29,7 @@ export class Stage {
   clears_air = false; // what floats before the eye, and isn't in photos that were taken there, isn't drawn
   background = new Color().fromString('#191b1d');
   model: SplatLayout | null = null;
+  solids: Solids = { numbers: [], sizes: [] };
 
   private drawing: Drawing | null = null;
   private placed = unplaced;
@@ -68,6 +70,7 @@ export class Stage {
       };
     });
     this.clear();
+    this.solids = find_solids(packed!);
     this.drawing = new Drawing(this.device, packed!);
     this.drawing.on_order = () => this.draw();
     this.model = layout;

@@ -19,7 +19,7 @@ function earlier(centres: Float32Array, photo_up: number[]): Placement {
 describe.each(Object.entries(places))('the model of a real place (%s)', (_name, { up, photo, splats }) => {
   const centres = Float32Array.from(splats);
   const tilt = (placement: Placement) => degrees(placing(placement).transformVector(new Vec3(up as Triple)).normalize(), Vec3.UP);
-  const first = upright(centres, up as Triple);
+  const first = upright(centres, { up: up as Triple });
 
   test('stands as its photographers stood', () => expect(tilt(first)).toBeLessThan(5));
 
@@ -36,9 +36,9 @@ describe.each(Object.entries(places))('the model of a real place (%s)', (_name, 
 const floor = Float32Array.from({ length: 3000 }, (_, i) => (i % 3 === 1 ? 0 : Math.sin(i * 12.9898) * 4));
 
 test('a floor tells exactly what photographers know nearly', () => {
-  const world = placing(upright(floor, [0.05, -0.99, -0.06]));
+  const world = placing(upright(floor, { up: [0.05, -0.99, -0.06] }));
   expect(degrees(world.transformVector(new Vec3(0, -1, 0)), Vec3.UP)).toBeLessThan(0.5);
-  const sloping = placing(upright(floor, [0.3, -0.95, 0]));
+  const sloping = placing(upright(floor, { up: [0.3, -0.95, 0] }));
   expect(degrees(sloping.transformVector(new Vec3(0, -1, 0)), Vec3.UP)).toBeGreaterThan(15);
 });
 
@@ -49,7 +49,7 @@ test('a model that an earlier version has laid on its side is placed anew', () =
     const { x, y, z } = new Quat().setFromAxisAngle(forward, turn).transformVector(up);
     return { position: [0, -1, 0], forward: [forward.x, forward.y, forward.z], up: [x, y, z], fov: 50 };
   };
-  const first = upright(floor, [0, -1, 0]);
+  const first = upright(floor, { up: [0, -1, 0] });
   for (const turn of [90, 180, 270]) expect(lies_by_mistake(earlier(floor, photo(turn).up), first, floor, photo(0))).toBe(true);
 
   const moved: Triple = [0, 0.1, 0];

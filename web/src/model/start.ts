@@ -1,11 +1,12 @@
 // How a model stands, and with which view it begins: that of the photo which shows most of what the others
-// show, or, where nobody knows the photos, from before it and a little above.
-import { Quat, Vec3 } from 'playcanvas';
+// show, or, where nobody knows the photos, from where it is seen best.
+import { Quat, Vec3, type Mat4 } from 'playcanvas';
 import { all_bits, type Bits } from './bits';
 import { find_earlier_up, level, sample } from './extent';
 import { find_subject, shape_of, whole_from } from './frame';
 import { placing, unplaced, type Placement, type Triple } from './place';
 import type { Stage } from './stage';
+import { find_vantage, type Vantage } from './vantage';
 
 // The camera of one of the photos, in the coordinates of the model's file.
 export interface PhotoView {
@@ -15,13 +16,13 @@ export interface PhotoView {
   fov: number;
 }
 
-const floor_knows_better = 6; // degrees, than those who held the cameras
-
-// The turn by which a model stands upright, whose file has this up. All of its splats tell: what the user has
-// cut out of them has no floor any more.
-export function upright(centres: Float32Array, up: Triple): Placement {
+// The turn by which a model stands upright. Those who held the cameras have known up nearly; where nobody knows
+// them, it is mostly that of the first photo, which may look far down. All splats tell of the floor: what the user
+// has cut out of them has none any more.
+export function upright(centres: Float32Array, photographed: { up: Triple } | null): Placement {
   const world = placing(unplaced);
-  return standing(level(centres, all_bits(centres.length / 3), world, world.transformVector(new Vec3(up)), floor_knows_better));
+  const up = world.transformVector(new Vec3(photographed?.up ?? [0, -1, 0]));
+  return standing(level(centres, all_bits(centres.length / 3), world, up, photographed ? 6 : 30));
 }
 function standing(up: Vec3): Placement {
   const { x, y, z } = new Quat().setFromDirections(up, Vec3.UP).getEulerAngles();
@@ -45,29 +46,38 @@ export function lies_by_mistake(now: Placement, first: Placement, centres: Float
 
 // Puts the eye where the photo was taken.
 export function show_first(stage: Stage, kept: Bits, photo: PhotoView | null, smooth = false) {
-  const { camera, centres } = stage;
-  camera.look_from(null);
-  if (!photo) return show_all(stage, kept, smooth);
+  const { camera, centres, solids } = stage;
   const world = placing(stage.placement);
-  const from = world.transformPoint(new Vec3(photo.position));
-  const forward = world.transformVector(new Vec3(photo.forward)).normalize();
-  camera.fov = Math.min(65, Math.max(35, photo.fov));
-  const depth = find_depth(sample(centres, kept, world), from, forward, camera.half_height);
-  camera.look(from, from.clone().add(forward.mulScalar(depth)), smooth);
+  camera.look_from(null);
+  camera.fov = photo ? Math.min(65, Math.max(35, photo.fov)) : 50;
+  const view = (photo && from_photo(photo, sample(centres, kept, world), world, camera.half_height)) ??
+    find_vantage(solids, centres, kept, world, camera.half_height);
+  if (!view) return show_all(stage, kept, smooth);
+  camera.look(view.from, view.to, smooth);
   if (!smooth) camera.update(0);
   stage.draw();
 }
 
-// How far away that is which fills the middle of the picture.
-function find_depth(places: Vec3[], from: Vec3, forward: Vec3, half_height: number) {
+// Null where nothing is left of what was in the middle of the photo.
+function from_photo({ position, forward, up }: PhotoView, places: Vec3[], world: Mat4, half_height: number): Vantage | null {
+  const from = world.transformPoint(new Vec3(position));
+  const ahead = world.transformVector(new Vec3(forward)).normalize();
   const way = new Vec3();
   const depths: number[] = [];
   for (const place of places) {
-    const depth = way.sub2(place, from).dot(forward);
+    const depth = way.sub2(place, from).dot(ahead);
     const aside = Math.sqrt(Math.max(0, way.lengthSq() - depth * depth));
     if (depth > 0 && aside < 0.3 * half_height * depth) depths.push(depth);
   }
-  return depths.sort((a, b) => a - b)[depths.length >> 2] ?? 1;
+  if (depths.length === 0) return null;
+  const depth = depths.sort((a, b) => a - b)[depths.length >> 2]!;
+  const to = from.clone().add(ahead.clone().mulScalar(depth));
+  // Straight from above, what was up in the photo is up in the window.
+  if (Math.abs(ahead.y) > 0.97) {
+    const above = world.transformVector(new Vec3(up)).mulScalar(-0.01 * Math.sign(ahead.y));
+    ahead.set(above.x, ahead.y, above.z).normalize();
+  }
+  return { from: to.clone().sub(ahead.mulScalar(depth)), to };
 }
 
 export const bars = 150; // the height of what lies over the model's lower end while a tool is used

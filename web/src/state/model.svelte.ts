@@ -150,13 +150,12 @@ export class OpenModel {
     this.edits = this.saved.edits;
     this.first_photo = photographed?.first ?? null;
     stage.photos = photographed?.cameras ?? [];
-    this.first_placement = photographed && !standsUpright ? upright(stage.centres, photographed.up) : unplaced;
-    // A capture made here is placed when it is first opened, and from then on by the user alone.
+    this.first_placement = standsUpright ? unplaced : upright(stage.centres, photographed);
+    // A model is placed when it is first opened, and from then on by the user alone.
     const { placement } = this.edits.now;
     const is_first =
-      photographed &&
-      ((is_unplaced(placement) && !(await was_placed(project))) ||
-        (photo && lies_by_mistake(placement, this.first_placement, stage.centres, photo)));
+      (is_unplaced(placement) && !(await was_placed(project))) ||
+      (photo && lies_by_mistake(placement, this.first_placement, stage.centres, photo));
     // A box that was cut out before then becomes deletions; undoing that brings it back.
     if (is_first) this.edits.place(this.first_placement, this.edits.now.crop === null);
     if (mine && !goes_on) this.edits.offer(mine);
