@@ -178,6 +178,9 @@ test('how long it takes is told of the card that is chosen', () =>
     await page.getByLabel('Graphics card').selectOption('radeon-780m');
     const asked = async () => (await sent(page, 'estimate_material_inputs')).gpuSelection.localDeviceId;
     await expect.poll(asked).toBe('radeon-780m');
+    await page.getByRole('button', { name: 'Settings' }).click();
+    await page.getByLabel('Graphics card', { exact: true }).selectOption('radeon-780m'); // from now on for all
+    await expect.poll(() => sent(page, 'set_gpu_settings')).toMatchObject({ hardware: { defaultGpu: { localDeviceId: 'radeon-780m' } } });
   }));
 
 test('who has to choose another card is led to where the cards are', () =>

@@ -1,7 +1,7 @@
 // Models on their way out of the program and into it. Encoders and decoders are the real ones.
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { calls, drop, hold_work, sent, take_picture, update_task, use_browser, with_window } from './window';
+import { calls, drop, hold_work, sent, take_picture, update_task, use_browser, will_pick, with_window } from './window';
 
 use_browser();
 
@@ -146,6 +146,11 @@ test('a cancelled export ends in the program too, and the next one begins', () =
 
 test('nobody is offered to cancel the copy of the original, which the program makes in one go', () =>
   sharing(async (page) => {
+    await will_pick(page);
+    await page.getByRole('button', { name: 'Original PLY' }).click();
+    await expect.poll(() => sent(page, 'choose_paths')).toBeDefined();
+    await page.getByRole('button', { name: 'Original PLY' }).waitFor(); // nothing was made
+    await will_pick(page, '/home/ann/original.ply');
     await hold_work(page, true);
     await page.getByRole('button', { name: 'Original PLY' }).click();
     await page.getByRole('progressbar', { name: 'Original PLY' }).waitFor();

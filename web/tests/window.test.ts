@@ -1,6 +1,6 @@
 // The list, the keyboard, and what the window remembers.
 import { expect, test } from 'vitest';
-import { change_window, drop, happen, sent, take_picture, update_task, use_browser, with_window } from './window';
+import { change_window, drop, happen, sent, take_picture, update_task, use_browser, will_pick, with_window } from './window';
 
 use_browser();
 
@@ -50,6 +50,7 @@ test('the list is searched and walked through by keyboard, and a model goes to t
     await page.getByRole('button', { name: 'Delete', exact: true }).click();
     await expect.poll(() => rows.count()).toBe(4);
     await expect.poll(() => rows.nth(2).evaluate((row) => row === document.activeElement)).toBe(true);
+    expect(await page.getByRole('heading', { name: 'Blue vase' }).count()).toBe(1); // another was deleted
 
     await page.keyboard.press('F9');
     await page.getByText('Garden pavilion').waitFor({ state: 'detached' });
@@ -95,6 +96,16 @@ test('a model that was brought back from the trash is there when the window is u
       await happen(page, 'focus');
       await vase.waitFor({ state: away ? 'detached' : 'attached' });
     }
+
+    // From another machine, where its task has stayed.
+    await page.evaluate(() => {
+      const { world } = (globalThis as any).stand_in;
+      const id = '10000000-0000-4000-8000-000000000001';
+      world.projects.unshift({ ...world.projects[0], id, name: 'Old church', status: 'interrupted', workspaceTaskId: null });
+    });
+    await happen(page, 'focus');
+    await page.getByRole('option', { name: 'Old church' }).click();
+    await page.getByRole('button', { name: 'Continue' }).waitFor();
   }));
 
 test('a list that was refused is soon asked for again', () =>
@@ -229,6 +240,9 @@ test('what the program refuses is taken back, and quick changes are all kept', (
     await port.fill('5000');
     await page.getByRole('button', { name: 'Add…' }).click();
     await page.getByText('/home/ann/Pictures/detail-photos').waitFor();
+    await will_pick(page, '/home/ann/Scans');
+    await page.getByRole('button', { name: 'Add…' }).click();
+    for (const folder of ['Scans', 'Pictures/detail-photos']) await page.getByText(`/home/ann/${folder}`).waitFor();
     expect((await sent(page, 'set_mcp_settings')).settings.port).toBe(5000);
     await page.getByRole('button', { name: 'Remove /home/ann/Pictures/detail-photos' }).click();
     await page.getByText('/home/ann/Pictures/detail-photos').waitFor({ state: 'detached' });

@@ -104,6 +104,11 @@ export function hold_work(page: Page, holds: boolean) {
   return page.evaluate((holds) => ((globalThis as any).stand_in.world.holds_work = holds), holds);
 }
 
+// What the user picks in the next dialogs for files and folders; nothing when they are closed.
+export function will_pick(page: Page, ...paths: string[]) {
+  return page.evaluate((paths) => ((globalThis as any).stand_in.world.chosen = paths), paths);
+}
+
 // What the page waits for in some scenes.
 export function happen(page: Page, event: string) {
   return page.evaluate((event) => dispatchEvent(new Event(event)), event);

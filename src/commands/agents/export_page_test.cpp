@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "commands/exports/model_file.h"
+#include "commands/exports/video.h"
+#include "commands/exports/web_page.h"
 #include "commands/models/edits.h"
 #include "commands/models/preview.h"
 #include "commands/models/test_project.h"
@@ -93,21 +95,33 @@ TEST_F(ExportPage, LeavesNothingOfAnExportThatIsOver) {
 }
 
 TEST_F(ExportPage, NeverKeepsTheUserFromEditingOrExporting) {
-  const auto job = start(ExportFormat::kSpz, "1");
-  ASSERT_TRUE(job) << job.error().text();
-  ASSERT_TRUE(prepare_gaussian_model_export(services, {job->session_id}));
-  EXPECT_TRUE(save_gaussian_transform(services, {garden.id.text(), {.scale = 2}}));
-  const BeginModelExport own{tower.id.text(), tower.metadata().transform, 0, ModelFormat::kPly};
-  EXPECT_FALSE(begin_gaussian_model_export(services, own)) << "one at a time";
+  const std::string id = tower.id.text();
+  ASSERT_TRUE(prepare_gaussian_preview(services, {id}));
+  const std::function<bool()> own[] = {
+      [&] {
+        return begin_gaussian_model_export(services, {id, {}, 0, ModelFormat::kPly}).has_value();
+      },
+      [&] {
+        return begin_gaussian_html_export(services, {id, 0}).has_value();
+      },
+      [&] { return begin_gaussian_video_export(services, {id}).has_value(); }};
+  for (size_t i = 0; i < std::size(own); ++i) {
+    const auto job = start(ExportFormat::kSpz, fmt::format("{}", i));
+    ASSERT_TRUE(job) << job.error().text();
+    ASSERT_TRUE(prepare_gaussian_model_export(services, {job->session_id}));
+    EXPECT_TRUE(save_gaussian_transform(services, {garden.id.text(), {.scale = 2}}));
+    EXPECT_FALSE(own[i]()) << "one at a time";
 
-  const mcp::ExecutorUpdate question{.export_id = job->export_id,
-                                     .executor_id = page,
-                                     .phase = ExportPhase::kAwaitingConfirmation,
-                                     .confirmation_id = 1,
-                                     .adjustment = reconstruction::Adjustment()};
-  ASSERT_TRUE(update_mcp_model_export(services, {question}));
-  EXPECT_TRUE(begin_gaussian_model_export(services, own)) << "nobody may ever answer";
-  EXPECT_EQ(now(*job).phase, ExportPhase::kFailed);
+    const mcp::ExecutorUpdate question{.export_id = job->export_id,
+                                       .executor_id = page,
+                                       .phase = ExportPhase::kAwaitingConfirmation,
+                                       .confirmation_id = 1,
+                                       .adjustment = reconstruction::Adjustment()};
+    ASSERT_TRUE(update_mcp_model_export(services, {question}));
+    EXPECT_TRUE(own[i]()) << "nobody may ever answer " << i;
+    EXPECT_EQ(now(*job).phase, ExportPhase::kFailed);
+    services.models.close_export(services.models.exporting->export_id);
+  }
 }
 
 TEST_F(ExportPage, WaitsForAnAnswerWhileOtherProjectsAreDeleted) {

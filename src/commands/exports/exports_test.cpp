@@ -9,6 +9,7 @@
 #include "commands/models/test_project.h"
 #include "engines/ffprobe.h"
 #include "process/engine_process.h"
+#include "reconstruction/splats/trainer_output.h"
 
 namespace torvane::commands {
 namespace {
@@ -253,6 +254,18 @@ TEST_F(Exports, OriginalIsCopiedButNeverOntoItself) {
   EXPECT_EQ(platform::read_file(garden.model), nine_splats());
   EXPECT_FALSE(export_ply(services, {copy, program.folder.path() / "other.ply"}));
   EXPECT_FALSE(prepare_editor_model(services, {garden.id.text()}).value());
+
+  const reconstruction::GaussianCrop crop{reconstruction::SphereCrop{.radius = 2}};
+  const auto begun = begin_gaussian_edit_save(services, {garden.id.text(), {crop, 0}});
+  ASSERT_TRUE(commit_gaussian_edit_save(services, {begun->edit_id}, std::string(2, '\0')));
+  const Path cropped = *prepare_editor_model(services, {garden.id.text()}).value();
+  EXPECT_EQ(reconstruction::check_brush_output_ply(cropped)->splat_count, 3);
+
+  ASSERT_TRUE(platform::remove_file(copy));
+  ASSERT_TRUE(platform::write_new_file(copy, "the user's"));
+  services.closing.cancel();
+  EXPECT_FALSE(export_ply(services, {garden.model, copy}));
+  EXPECT_EQ(platform::read_file(copy), "the user's") << "until the new one is whole";
   EXPECT_THAT(temporary_files(), testing::IsEmpty());
 }
 

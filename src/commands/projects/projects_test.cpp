@@ -55,6 +55,15 @@ TEST_F(ProjectCommands, ListWhatNobodyWorksOnAsInterrupted) {
               AllOf(HasSubstr(R"("name":"garden")"), HasSubstr(R"("status":"interrupted")")));
 }
 
+TEST_F(ProjectCommands, WhatIsSwitchedOffStaysOffInOldSettings) {
+  ASSERT_TRUE(project::update_app_settings([](project::AppSettings& settings) {
+    settings.schema_version = 1;  // then this couldn't be switched off yet
+    return true;
+  }));
+  program.call("set_planner_enabled", R"({"enabled":false})");
+  EXPECT_THAT(program.call("get_project_overview").body, HasSubstr(R"("plannerEnabled":false)"));
+}
+
 TEST_F(ProjectCommands, TellHowFarAProjectIs) {
   EXPECT_EQ(program.call("get_project_task_detail", R"({"projectId":"abc"})").body,
             "\"外部进程执行失败：项目 ID 无效\"");

@@ -178,6 +178,7 @@ TEST_F(ClassicProjects, MakeAnewWhatIsDamaged) {
                                          "DELETE FROM two_view_geometries");
        },
        {"exhaustive_matcher", "mapper", "trainer"}},
+      {"no pictures for COLMAP", remove("colmap_frames"), {"trainer"}},
       {"no database", remove("colmap/database.db"), all},
       {"half a database", cut("colmap/database.db"), all},
       {"an empty database",

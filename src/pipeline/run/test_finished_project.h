@@ -14,6 +14,7 @@ struct FinishedProject {
   Path picture;                    // what each of them shows
   Path model;
   Path database;
+  Path mask = {};                 // of the first picture
   bool of_earlier_video = false;  // whose frames have other colours than those of today
 };
 
@@ -41,6 +42,8 @@ inline void add_to_finished_project(const project::ProjectPaths& paths,
   for (const std::string& name : finished.names)
     for (const char* kind : {"frames/", "colmap_frames/"})
       request.files.push_back({finished.picture, kind + name});
+  if (!finished.mask.empty())
+    request.files.push_back({finished.mask, "masks/" + finished.names[0] + ".png"});
   const auto snapshot = create_reshoot_snapshot(request, {});
   ASSERT_TRUE(snapshot) << snapshot.error().text();
 

@@ -22,7 +22,8 @@ class AddedPhotos : public ScriptedCaptures {
                             {.names = garden,
                              .picture = folder / "garden/0.jpg",
                              .model = folder / "model-1",
-                             .database = folder / "known.db"},
+                             .database = folder / "known.db",
+                             .mask = folder / "garden/0.jpg"},
                             fallback, plan);
     colmap_knows(both(garden, added));
     return paths;
@@ -48,6 +49,7 @@ TEST_F(AddedPhotos, JoinTheFrozenModel) {
   const Names once = {"feature_extractor", "matches_importer", "mapper"};
   EXPECT_EQ(steps(), once);
   EXPECT_EQ(registered(paths), both(garden, added));
+  EXPECT_TRUE(platform::is_file(paths.work_dir / "masks" / (garden[0] + ".png")));
   EXPECT_EQ(platform::read_file(paths.colmap_dir / "source-1-group-0.txt"),
             added[0] + "\n" + added[1] + "\n");
   const std::string pairs = *platform::read_file(paths.colmap_dir / "input-pairs.txt");

@@ -41,6 +41,17 @@ TEST_F(Stages, SeveralCapturesBecomeOneModel) {
   EXPECT_THAT(after.inputs->sources[1].camera_ids, ElementsAre(1u));
 }
 
+TEST_F(Stages, EveryCaptureIsComparedWithAllOthers) {
+  photos("shed", 2, {40, 30});
+  const Names all = both(both(garden, house), {picture(2, 0), picture(2, 1)});
+  colmap_knows(all);
+  mapper_makes(1, all);
+  const auto paths = projects.make({folder / "garden", folder / "house", folder / "shed"});
+  generate(paths);
+  const std::string pairs = *platform::read_file(paths.colmap_dir / "input-pairs.txt");
+  EXPECT_EQ(lines(pairs).size(), 7u * 6u / 2u);
+}
+
 // Too many pairs to compare them all, and no vocabulary tree that tells which look alike.
 TEST_F(Stages, LargeCapturesAreComparedWithoutAVocabularyTree) {
   constexpr int kCount = 150;

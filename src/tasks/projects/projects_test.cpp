@@ -8,6 +8,7 @@
 #include "project/app_settings.h"
 #include "project/catalog.h"
 #include "project/project_documents.h"
+#include "project/working_folders.h"
 #include "tasks/generation_work.h"
 
 namespace torvane::tasks {
@@ -180,6 +181,10 @@ TEST_F(TaskProjects, AreThrownAwayWhereTheyCanBeHadBack) {
   EXPECT_FALSE(deleted.project_path || deleted.result);
 
   std::filesystem::rename(folder / "data/Trash/files/garden", garden.paths.root);
+  ASSERT_TRUE(platform::create_folders(folder / "another disk"));
+  ASSERT_TRUE(platform::remove_tree(garden.paths.work_dir));
+  std::filesystem::create_directory_symlink(folder / "another disk", garden.paths.work_dir);
+  ASSERT_TRUE(project::restore_working_folders(garden.paths));
   ASSERT_TRUE(tasks.adopt_projects());
   const TaskRecord back = *tasks.find(task);
   EXPECT_FALSE(back.project_deleted);
@@ -187,6 +192,7 @@ TEST_F(TaskProjects, AreThrownAwayWhereTheyCanBeHadBack) {
   EXPECT_TRUE(back.result);
   EXPECT_EQ(tasks.list()->size(), 1u);
   EXPECT_TRUE(tasks.delete_project(id));
+  EXPECT_TRUE(platform::list_folder(folder / "another disk")->empty()) << "its work goes along";
 
   // The folder went, but the catalog could not be saved.
   ASSERT_TRUE(project::upsert_indexed_project(id, garden.paths.root));
