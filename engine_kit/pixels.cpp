@@ -7,7 +7,9 @@
 
 #include <csetjmp>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
+#include <functional>
 #include <memory>
 
 namespace kit {
@@ -20,6 +22,7 @@ using torvane::Result;
 
 // A damaged header must not claim all memory.
 constexpr uint64_t kMostPixels = 1 << 28;
+constexpr int kPackedQuality = 95;
 constexpr char kTooLarge[] = "the picture is too large";
 
 struct Close {
@@ -32,9 +35,7 @@ struct JpegFailure : jpeg_error_mgr {
   char text[JMSG_LENGTH_MAX];
 };
 
-// The library reports a failure by a jump, so nothing in this function may need a destructor.
-bool read_jpeg(std::FILE* file, Pixels& pixels, JpegFailure& failure) {
-  jpeg_decompress_struct jpeg;
+void jump_on_failure(jpeg_common_struct& jpeg, JpegFailure& failure) {
   jpeg.err = jpeg_std_error(&failure);
   failure.error_exit = [](j_common_ptr info) {
     auto* self = static_cast<JpegFailure*>(info->err);
@@ -42,6 +43,13 @@ bool read_jpeg(std::FILE* file, Pixels& pixels, JpegFailure& failure) {
     std::longjmp(self->leave, 1);
   };
   failure.output_message = [](j_common_ptr) {};
+}
+
+// The library reports a failure by a jump, so nothing in these functions may need a destructor.
+bool read_jpeg(const std::function<void(j_decompress_ptr)>& set_source, Needed needed,
+               Pixels& pixels, JpegFailure& failure) {
+  jpeg_decompress_struct jpeg;
+  jump_on_failure(reinterpret_cast<jpeg_common_struct&>(jpeg), failure);
   // The library would go on and make the rest of a picture grey that was cut off.
   failure.emit_message = [](j_common_ptr info, int) {
     if (info->err->msg_code == JWRN_HIT_MARKER) info->err->error_exit(info);
@@ -51,13 +59,18 @@ bool read_jpeg(std::FILE* file, Pixels& pixels, JpegFailure& failure) {
     jpeg_destroy_decompress(&jpeg);
     return false;
   }
-  jpeg_stdio_src(&jpeg, file);
+  set_source(&jpeg);
   jpeg_read_header(&jpeg, TRUE);
   if (uint64_t(jpeg.image_width) * jpeg.image_height > kMostPixels) {
     std::memcpy(failure.text, kTooLarge, sizeof kTooLarge);
     jpeg_destroy_decompress(&jpeg);
     return false;
   }
+  const auto suffices = [&](unsigned part) {
+    return int(jpeg.image_width / part) >= needed.width &&
+           int(jpeg.image_height / part) >= needed.height;
+  };
+  while (jpeg.scale_denom < 8 && suffices(2 * jpeg.scale_denom)) jpeg.scale_denom *= 2;
   jpeg.out_color_space = JCS_EXT_RGBA;
   jpeg_start_decompress(&jpeg);
   pixels.width = int(jpeg.output_width), pixels.height = int(jpeg.output_height);
@@ -68,6 +81,42 @@ bool read_jpeg(std::FILE* file, Pixels& pixels, JpegFailure& failure) {
   }
   jpeg_finish_decompress(&jpeg);
   jpeg_destroy_decompress(&jpeg);
+  return true;
+}
+
+Result<Pixels> read_jpeg(const std::function<void(j_decompress_ptr)>& set_source,
+                         Needed needed = {}) {
+  Pixels pixels;
+  JpegFailure failure;
+  if (!read_jpeg(set_source, needed, pixels, failure)) return fail(std::string(failure.text));
+  return pixels;
+}
+
+// The bytes are the caller's to free; after a failure nobody knows where they are.
+bool write_jpeg(const Pixels& pixels, unsigned char*& bytes, unsigned long& size,
+                JpegFailure& failure) {
+  jpeg_compress_struct jpeg;
+  jump_on_failure(reinterpret_cast<jpeg_common_struct&>(jpeg), failure);
+  jpeg_create_compress(&jpeg);
+  if (setjmp(failure.leave)) {
+    jpeg_destroy_compress(&jpeg);
+    return false;
+  }
+  jpeg_mem_dest(&jpeg, &bytes, &size);
+  jpeg.image_width = unsigned(pixels.width), jpeg.image_height = unsigned(pixels.height);
+  jpeg.input_components = 4;
+  jpeg.in_color_space = JCS_EXT_RGBA;
+  jpeg_set_defaults(&jpeg);
+  jpeg_set_quality(&jpeg, kPackedQuality, TRUE);
+  jpeg.comp_info[0].h_samp_factor = jpeg.comp_info[0].v_samp_factor = 1;  // colours in full
+  jpeg_start_compress(&jpeg, TRUE);
+  while (jpeg.next_scanline < jpeg.image_height) {
+    JSAMPROW row = const_cast<uint8_t*>(pixels.values.data()) +
+                   size_t(jpeg.next_scanline) * jpeg.image_width * 4;
+    jpeg_write_scanlines(&jpeg, &row, 1);
+  }
+  jpeg_finish_compress(&jpeg);
+  jpeg_destroy_compress(&jpeg);
   return true;
 }
 
@@ -93,17 +142,29 @@ Result<Pixels> read_png(std::FILE* file) {
 
 }  // namespace
 
-Result<Pixels> read_pixels(const Path& path) {
+Result<Pixels> read_pixels(const Path& path, Needed needed) {
   const File file(std::fopen(path.c_str(), "rb"));
   if (!file) return fail(Error::io(errno));
   const int first = std::fgetc(file.get());
   std::rewind(file.get());
   if (first == 0x89) return read_png(file.get());
   if (first != 0xff) return fail("neither a JPEG nor a PNG picture");
-  Pixels pixels;
+  return read_jpeg([&](j_decompress_ptr jpeg) { jpeg_stdio_src(jpeg, file.get()); }, needed);
+}
+
+Result<std::vector<uint8_t>> pack(const Pixels& pixels) {
+  unsigned char* bytes = nullptr;
+  unsigned long size = 0;
   JpegFailure failure;
-  if (!read_jpeg(file.get(), pixels, failure)) return fail(std::string(failure.text));
-  return pixels;
+  if (!write_jpeg(pixels, bytes, size, failure)) return fail(std::string(failure.text));
+  std::vector<uint8_t> packed(bytes, bytes + size);
+  std::free(bytes);
+  return packed;
+}
+
+Result<Pixels> unpack(std::span<const uint8_t> packed) {
+  return read_jpeg(
+      [&](j_decompress_ptr jpeg) { jpeg_mem_src(jpeg, packed.data(), packed.size()); });
 }
 
 Result<> write_png(const Path& path, const Pixels& pixels) {

@@ -128,10 +128,8 @@ class Run {
 
   void limit_splats() {
     uint64_t pixels = 0;
-    for (const View& view : views_) {
-      const Camera camera = training_camera(view, options_.max_resolution);
-      pixels = std::max(pixels, uint64_t(camera.width) * uint64_t(camera.height));
-    }
+    for (const View& view : views_)
+      pixels = std::max(pixels, training_camera(view, options_.max_resolution).pixels());
     const uint64_t wanted = options_.max_splats;
     options_.max_splats = room_for_splats(wanted, pixels, device_.get());
     if (options_.max_splats < wanted) wanted_splats_ = wanted;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <cstdint>
 
 namespace trainer {
 
@@ -14,6 +15,7 @@ struct Camera {
   // Added to both variances of a splat, so that none falls between the pixels.
   float blur = 0.3f;
 
+  uint64_t pixels() const { return uint64_t(width) * uint64_t(height); }
   // The same view in a picture of another size.
   Camera resized(int new_width, int new_height) const {
     Camera camera = *this;

@@ -173,8 +173,8 @@ Camera training_camera(const View& view, uint32_t max_edge) {
 }
 
 Result<Picture> read_picture(const View& view, const Camera& camera, Alpha alpha_of_photos) {
-  const auto read = [](const Path& path) -> Result<Pixels> {
-    auto pixels = kit::read_pixels(path);
+  const auto read = [&](const Path& path) -> Result<Pixels> {
+    auto pixels = kit::read_pixels(path, {camera.width, camera.height});
     if (!pixels) return fail(shown(path) + ": " + pixels.error().detail());
     return pixels;
   };

@@ -33,7 +33,7 @@ std::optional<int> parse_options(int argc, char** argv, Options& o) {
       ->check(CLI::IsMember({"masked", "transparent"}))
       ->group("Training");
   app.add_option("--max-scene-batch-cache-size", o.picture_memory,
-                 "Memory for photos; those beyond it are read again each time")
+                 "Memory for photos; where it is little they are packed, or read again each time")
       ->transform(CLI::AsSizeValue(false))
       ->group("Training");
 

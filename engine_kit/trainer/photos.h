@@ -1,6 +1,7 @@
-// The photos for training, each time in a new order. As many as the memory limit allows are kept,
-// the others are read again, on all cores while the ones before them are in use: a graphics card
-// needs a new one every few milliseconds.
+// The photos for training, each time in a new order. They are kept as they are used; where the
+// memory limit doesn't allow that, packed, and what is still too much is read again from its file.
+// All of that is done on all cores while the photos before them are in use: a graphics card needs a
+// new one every few milliseconds.
 #pragma once
 
 #include <deque>
@@ -32,6 +33,8 @@ class Photos {
   Result<std::shared_ptr<const Photo>> find(size_t view) const {
     return kept_[view] ? kept_[view] : read(view);
   }
+  // So many may be asked for at once: there must be room to read them.
+  size_t threads() const { return threads_; }
 
  private:
   using Loaded = std::shared_ptr<const Photo>;
@@ -40,6 +43,7 @@ class Photos {
     std::future<Result<Loaded>> photo;  // none where it is kept
   };
   Photos() = default;
+  bool fit_unpacked(uint64_t memory) const;
   Result<Loaded> read(size_t view) const;
   void look_ahead();
 
@@ -47,7 +51,9 @@ class Photos {
   uint32_t max_edge_ = 0;
   Alpha alpha_ = Alpha::kTransparent;
   std::mt19937_64 random_;
+  size_t threads_ = 1;
   std::vector<Loaded> kept_;
+  std::vector<std::optional<PackedPicture>> packed_;
   std::vector<size_t> order_;
   size_t at_ = 0;  // in the order
   std::deque<Coming> coming_;

@@ -126,4 +126,29 @@ Picture halved(const Picture& picture) {
   return half;
 }
 
+Result<PackedPicture> PackedPicture::pack(Picture picture) {
+  Pixels pixels{picture.width, picture.height, false, {}};
+  const size_t count = picture.planes[0].size();
+  pixels.values.resize(4 * count);
+  for (size_t c = 0; c < 3; ++c) {
+    for (size_t i = 0; i < count; ++i) pixels.values[4 * i + c] = picture.planes[c][i];
+    picture.planes[c] = {};
+  }
+  PackedPicture packed;
+  packed.colors_ = TRY(kit::pack(pixels));
+  packed.others_ = std::move(picture);
+  return packed;
+}
+
+Result<Picture> PackedPicture::unpack() const {
+  const Pixels pixels = TRY(kit::unpack(colors_));
+  Picture picture = others_;
+  for (size_t c = 0; c < 3; ++c) {
+    picture.planes[c].resize(pixels.values.size() / 4);
+    for (size_t i = 0; i < picture.planes[c].size(); ++i)
+      picture.planes[c][i] = pixels.values[4 * i + c];
+  }
+  return picture;
+}
+
 }  // namespace trainer

@@ -50,4 +50,16 @@ Picture straighten(Pixels photo, const Pixels* mask, const Lens& lens, const Cam
 // Half as wide and high, both at least 2.
 Picture halved(const Picture& picture);
 
+// In a fifth of the memory, almost as it was: no training notices the difference.
+class PackedPicture {
+ public:
+  static Result<PackedPicture> pack(Picture picture);
+  Result<Picture> unpack() const;
+  size_t bytes() const { return colors_.size() + others_.bytes(); }
+
+ private:
+  std::vector<uint8_t> colors_;
+  Picture others_;  // size, alpha and weight
+};
+
 }  // namespace trainer

@@ -212,10 +212,11 @@ std::optional<Point> find_point(const std::vector<Sight>& sights, float depth_ne
 
 Result<std::vector<Point>> fill_gaps(std::vector<Point> points, const Photos& photos) {
   std::vector<Sketch> sketches(photos.count());
-  TRY(torvane::parallel_for(sketches.size(), {}, [&](size_t i) -> Result<> {
+  const auto sketch_photo = [&](size_t i) -> Result<> {
     sketches[i] = Sketch(TRY(photos.find(i))->full, points);
     return {};
-  }));
+  };
+  TRY(torvane::parallel_for(sketches.size(), {}, sketch_photo, photos.threads()));
   const size_t given = points.size();
   for (Sketch& sketch : sketches) {
     // What was found in the photos before may fill its gaps, too.
