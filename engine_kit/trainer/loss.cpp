@@ -81,6 +81,14 @@ FOR_EACH_CPU float add_products(ConstRow a, ConstRow b, int width) {
   return total;
 }
 
+// Without weights all count.
+FOR_EACH_CPU float add_weighted(ConstRow values, const uint8_t* __restrict weights, int width) {
+  if (!weights) return add_up(values, width);
+  float total = 0;
+  for (int x = 0; x < width; ++x) total += values[x] * (float(weights[x]) * (1.f / 255));
+  return total;
+}
+
 FOR_EACH_CPU float add_difference(ConstRow a, ConstRow b, int width) {
   float total = 0;
   for (int x = 0; x < width; ++x) total += std::abs(a[x] - b[x]);
@@ -103,7 +111,8 @@ class Rows {
 
 struct Sums {
   double similarity = 0, difference = 0;
-  double product = 0, square = 0;  // of the two pictures, and of the rendered one
+  double brightness = 0;  // of the rendered picture
+  double slope = 0;       // of the loss, for a brighter one
 };
 
 // Goes down a strip of one channel and keeps only the rows that the window still needs.
@@ -194,9 +203,10 @@ class Strip {
       float* row = gradient.row(channel_, y);
       for (int x = 0; x < width_; ++x) row[x] *= float(weight[x]) * (1.f / 255);
     }
+    const float* rendered = rendered_.row(channel_, y);
     sums.difference += add_difference(a, b, width_);
-    sums.product += add_products(a, b, width_);
-    sums.square += add_products(a, a, width_);
+    sums.brightness += gain_ * add_weighted(rendered, photo_.row(Picture::kWeight, y), width_);
+    sums.slope += add_products(rendered, gradient.row(channel_, y), width_);
   }
   FOR_EACH_CPU static void finish_row(ConstRow a, ConstRow b, ConstRow per_mean,
                                       ConstRow per_square, ConstRow per_product, Row to, int width,
@@ -217,6 +227,15 @@ class Strip {
   Rows products_, derivatives_, scratch_;
 };
 
+// What a gain is multiplied by to come to where the loss is least. The slope tells which share of
+// the picture is too bright or too dark: where all is, the mean difference is the whole way.
+float better_gain(const Sums& channel) {
+  const double brightness = channel.brightness + 1e-3;  // a black picture tells nothing
+  const double excess =
+      channel.slope / (1 - kStructureShare) * channel.difference / (brightness * brightness);
+  return float(std::clamp(1 - excess, 0.5, 2.0));
+}
+
 // Means over all values of the picture; the difference, and better gains, only with the gradient.
 Sums compare_colors(const Image& rendered, const Picture& photo, Gains& gains, Image* gradient) {
   const size_t strips = size_t(photo.height + kStripRows - 1) / kStripRows;
@@ -233,10 +252,13 @@ Sums compare_colors(const Image& rendered, const Picture& photo, Gains& gains, I
   }
   if (!gradient) return total;
   for (size_t c = 0; c < 3; ++c) {
-    double product = 1e-3 * count, square = product;  // a black picture tells nothing
-    for (size_t i = c; i < sums.size(); i += 3)
-      product += sums[i].product, square += sums[i].square;
-    gains[c] *= float(product / square);
+    Sums channel;
+    for (size_t i = c; i < sums.size(); i += 3) {
+      channel.difference += sums[i].difference / count;
+      channel.brightness += sums[i].brightness / count;
+      channel.slope += sums[i].slope;
+    }
+    gains[c] *= better_gain(channel);
   }
   return total;
 }
@@ -271,22 +293,30 @@ float compare(const Image& rendered, const Picture& photo, Gains& gains, Image& 
 }
 
 Quality judge(const Image& rendered, const Picture& photo) {
-  Gains gains = {1, 1, 1};
-  Image ignored;
-  compare(rendered, photo, gains, ignored);
-  double squares = 0, weights = 1e-9;
-  for (int y = 0; y < photo.height; ++y) {
+  const auto weight_at = [&](int x, int y) {
     const uint8_t* weight = photo.row(Picture::kWeight, y);
-    for (int c = 0; c < 3; ++c) {
-      const float* a = rendered.row(c, y);
-      const uint8_t* b = photo.row(Picture::Plane(c), y);
-      for (int x = 0; x < photo.width; ++x) {
-        const double w = weight ? weight[x] / 255.0 : 1;
-        const double difference = std::clamp(gains[size_t(c)] * a[x], 0.f, 1.f) - b[x] / 255.0;
-        squares += w * difference * difference;
-        weights += w;
+    return weight ? weight[x] / 255.0 : 1;
+  };
+  Gains gains;
+  double squares = 0, weights = 1e-9;
+  for (int c = 0; c < 3; ++c) {
+    const auto sum = [&](const auto& term) {
+      double total = 0;
+      for (int y = 0; y < photo.height; ++y) {
+        const float* a = rendered.row(c, y);
+        const uint8_t* b = photo.row(Picture::Plane(c), y);
+        for (int x = 0; x < photo.width; ++x)
+          total += weight_at(x, y) * term(double(a[x]), b[x] / 255.0);
       }
-    }
+      return total;
+    };
+    const double dark = 1e-3 * double(photo.planes[0].size());  // a black picture tells nothing
+    const double gain = (sum([](double a, double b) { return a * b; }) + dark) /
+                        (sum([](double a, double) { return a * a; }) + dark);
+    gains[size_t(c)] = float(gain);
+    squares +=
+        sum([&](double a, double b) { return std::pow(std::clamp(gain * a, 0.0, 1.0) - b, 2); });
+    weights += sum([](double, double) { return 1.0; });
   }
   return {-10 * std::log10(std::max(squares / weights, 1e-10)),
           compare_colors(rendered, photo, gains, nullptr).similarity};

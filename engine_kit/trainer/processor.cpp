@@ -8,8 +8,9 @@
 namespace trainer {
 namespace {
 
-// The way that a photo's exposure goes, each time, to the one that fits best.
-constexpr float kExposureRate = 0.5f;
+// The way that a photo's exposure goes, each time, to the one that fits best: half of it at first,
+// less and less later. Colours depend on the direction, too, and would follow it anywhere.
+float exposure_rate(uint32_t visits) { return std::min(0.5f, 16 / float(visits)); }
 
 }  // namespace
 
@@ -18,11 +19,13 @@ Processor::Processor(Model model, size_t photos)
       first_moments_(model_.size()),
       second_moments_(model_.size()),
       pulls_(model_.size()),
-      exposures_(photos, Gains{1, 1, 1}) {}
+      exposures_(photos, Gains{1, 1, 1}),
+      visits_(photos) {}
 
 void Processor::learn_exposure(size_t photo, const Gains& best) {
+  const float rate = exposure_rate(++visits_[photo]);
   for (size_t c = 0; c < best.size(); ++c) {
-    const float change = std::pow(best[c] / exposures_[photo][c], kExposureRate);
+    const float change = std::pow(best[c] / exposures_[photo][c], rate);
     exposures_[photo][c] *= change;
     // Were the mean free, the model could grow darker while all photos grow brighter.
     const float share = std::pow(change, 1 / float(exposures_.size()));

@@ -22,6 +22,7 @@ class Processor : public Backend {
   Model model_, first_moments_, second_moments_;
   std::vector<float> pulls_;
   std::vector<Gains> exposures_;  // of the photos; their mean is 1
+  std::vector<uint32_t> visits_;  // to each photo
   Renderer renderer_;
   Image gradient_;
 };

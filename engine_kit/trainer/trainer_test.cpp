@@ -11,6 +11,7 @@
 #include "trainer/loss.h"
 #include "trainer/model_files.h"
 #include "trainer/photos.h"
+#include "trainer/processor.h"
 #include "trainer/renderer.h"
 #include "trainer/starting_points.h"
 #include "trainer/test_scenes.h"
@@ -182,6 +183,32 @@ TEST(Loss, GradientIsTheSlopeOfTheLoss) {
   }
 }
 
+TEST(Loss, GainsComeToWhereItIsLeast) {
+  Renderer renderer;
+  const Camera camera = camera_of(61, 37);
+  const Image image = renderer.render(some_splats(30), camera, 0);
+  Picture photo = photo_of(renderer.render(some_splats(33), camera, 0));
+  for (uint8_t& value : photo.planes[Picture::kRed]) value /= 3;
+  for (size_t i = 0; i < 61 * 37; ++i) photo.planes[Picture::kWeight].push_back(i % 5 ? 255 : 0);
+  Gains gains = {1, 1, 1};
+  Image ignored;
+  for (int i = 0; i < 50; ++i) {
+    Gains best = gains;
+    compare(image, photo, best, ignored);
+    for (size_t c = 0; c < 3; ++c) gains[c] *= std::pow(best[c] / gains[c], 0.2f);
+  }
+  const auto loss = [&](size_t channel, float factor) {
+    Gains other = gains;
+    other[channel] *= factor;
+    return compare(image, photo, other, ignored);
+  };
+  for (size_t c = 0; c < 3; ++c) {
+    EXPECT_LT(loss(c, 1), loss(c, 0.98f)) << c;
+    EXPECT_LT(loss(c, 1), loss(c, 1.02f)) << c;
+  }
+  EXPECT_NEAR(gains[0] / gains[1], 0.33, 0.05);
+}
+
 // Keeps the numbers of splats in their places; a half has its whole's number.
 struct Places : Backend {
   std::vector<uint32_t> splats;
@@ -251,6 +278,46 @@ TEST(Trainer, WhatIsNewInAFinishedModelGrowsFirst) {
   EXPECT_THAT(refine(), UnorderedElementsAre(0, 1, 2, 3, 1, 3, 1, 3, 1, 3));
   ASSERT_TRUE(trainer.step({}, {}, 0));  // half of the training
   EXPECT_EQ(refine().size(), 20u);
+}
+
+// Leaves in the wind: some photos are never fitted well. All have the same exposure, so the model
+// must be as bright from there as from elsewhere, however long it is trained.
+TEST(Trainer, KeepsItsColorsFromAllSides) {
+  constexpr size_t kViews = 6;
+  const Model scene = some_splats(150, 0.6f);
+  Renderer renderer;
+  std::mt19937 random(1);
+  std::vector<Camera> cameras;
+  std::vector<Picture> photos;
+  for (size_t i = 0; i < kViews; ++i) {
+    const float angle = float(i), c = std::cos(angle), s = std::sin(angle);
+    cameras.push_back(camera_of(48, 36));
+    cameras.back().rotation = {c, 0, s, 0, 1, 0, -s, 0, c};
+    cameras.back().position = {3 * s, 0, -3 * c};
+    Model moved = scene;
+    for (Splat& splat : moved) {
+      for (float& v : splat.mean)
+        v += i % 2 == 0 ? 0 : std::uniform_real_distribution<float>(-0.2f, 0.2f)(random);
+    }
+    photos.push_back(photo_of(renderer.render(moved, cameras.back(), 0)));
+  }
+  Options options;
+  options.total_steps = 2000;
+  Trainer trainer(options, {.splats = scene}, 3, std::make_unique<Processor>(scene, kViews));
+  for (size_t i = 0; i < options.total_steps; ++i)
+    ASSERT_TRUE(trainer.step(cameras[i % kViews], photos[i % kViews], i % kViews));
+  const Model model = *trainer.model();
+  for (size_t i = 0; i < kViews; ++i) {
+    const Image& image = renderer.render(model, cameras[i], trainer.degree());
+    for (int c = 0; c < 3; ++c) {
+      double ours = 0, theirs = 0;
+      for (int y = 0; y < 36; ++y) {
+        for (int x = 0; x < 48; ++x)
+          ours += 255 * image.row(c, y)[x], theirs += photos[i].row(Picture::Plane(c), y)[x];
+      }
+      EXPECT_NEAR(ours / theirs, 1, 0.07) << "photo " << i << ", channel " << c;
+    }
+  }
 }
 
 // A folder of photos around some splats, as the trainer is given it.
@@ -422,6 +489,71 @@ TEST_F(TrainingTest, BeginsOnPlainWallsToo) {
     const auto empty = Photos::open(dataset->views, kWidth, alpha, 1 << 30, 1);
     EXPECT_EQ(fill_gaps(dataset->points, *empty)->size(), dataset->points.size());
   }
+}
+
+double mean_difference(const Picture& a, const Picture& b) {
+  double total = 0;
+  for (size_t plane = 0; plane < 3; ++plane) {
+    EXPECT_EQ(a.planes[plane].size(), b.planes[plane].size());
+    for (size_t i = 0; i < a.planes[plane].size(); ++i)
+      total += std::abs(a.planes[plane][i] - b.planes[plane][i]);
+  }
+  return total / double(3 * a.planes[0].size());
+}
+
+// A photo of 12 million pixels has 45 MB as it is used, and may lie in memory packed.
+TEST_F(TrainingTest, SeesTheSamePhotosHoweverLittleMemoryThereIs) {
+  std::vector<View> views = read_dataset(folder_)->views;
+  Pixels pixels = *kit::read_pixels(views[0].photo);
+  for (size_t i = 0; i < pixels.values.size(); i += 4) pixels.values[i + 3] = uint8_t(i / 97);
+  ASSERT_TRUE(kit::write_png(views[0].photo, pixels));
+  // Room for all, for all when they are packed, for some, for none.
+  constexpr uint64_t kEach = kWidth * kHeight * 15 / 4;
+  const auto whole = Photos::open(views, kWidth, Alpha::kTransparent, 1 << 30, 1);
+  for (const uint64_t memory : {kViews * kEach / 2, kViews * kEach / 10, uint64_t(1)}) {
+    auto photos = Photos::open(views, kWidth, Alpha::kTransparent, memory, 1);
+    ASSERT_TRUE(photos);
+    std::vector<size_t> seen(kViews);
+    for (int i = 0; i < 2 * kViews; ++i) {
+      const auto photo = *photos->next();
+      const auto expected = *whole->find(photo->index);
+      ++seen[photo->index];
+      EXPECT_LT(mean_difference(photo->full.picture, expected->full.picture), 1.5) << memory;
+      EXPECT_LT(mean_difference(photo->half.picture, expected->half.picture), 1.5) << memory;
+      EXPECT_EQ(photo->full.picture.planes[Picture::kAlpha],
+                expected->full.picture.planes[Picture::kAlpha]);
+    }
+    EXPECT_THAT(seen, testing::Each(2));
+  }
+}
+
+// JPEGs are read no larger than needed. What comes of them is what the whole photo gives.
+TEST_F(TrainingTest, ReadsLargePhotosAtAReducedSize) {
+  View view = read_dataset(folder_)->views[0];
+  Pixels large{4 * kWidth, 4 * kHeight, false, {}};
+  for (int y = 0; y < large.height; ++y) {
+    for (int x = 0; x < large.width; ++x) {
+      for (const double wave : {std::sin(0.05 * x), std::cos(0.04 * y), std::sin(0.03 * (x + y))})
+        large.values.push_back(uint8_t(128 + 100 * wave));
+      large.values.push_back(255);
+    }
+  }
+  ASSERT_TRUE(kit::write_png(view.photo, large));
+  const Camera camera = training_camera(view, kWidth);
+  const Picture expected = *read_picture(view, camera, Alpha::kMasked);
+
+  view.photo.replace_extension(".jpg");
+  const auto packed = kit::pack(large);
+  ASSERT_TRUE(packed);
+  std::ofstream(view.photo, std::ios::binary)
+      .write(reinterpret_cast<const char*>(packed->data()), std::streamsize(packed->size()));
+  for (const auto& [needed, width] :
+       {std::pair(8, 4), {4, 4}, {3, 4}, {2, 2}, {1, 1}}) {  // in widths of the camera
+    const auto pixels = kit::read_pixels(view.photo, {needed * kWidth, 1});
+    ASSERT_TRUE(pixels);
+    EXPECT_EQ(pixels->width, width * kWidth) << needed;
+  }
+  EXPECT_LT(mean_difference(*read_picture(view, camera, Alpha::kMasked), expected), 1.5);
 }
 
 TEST_F(TrainingTest, EvensOutThePhotosExposures) {

@@ -10,7 +10,7 @@ const int kReach = 5, kWindow = 2 * kReach + 1;
 const float kWeights[kWindow] = {0.00102838, 0.00759876, 0.03600077, 0.10936069,
                                  0.21300554, 0.26601172, 0.21300554, 0.10936069,
                                  0.03600077, 0.00759876, 0.00102838};
-const float kStructureShare = 0.2, kAlphaShare = 0.1;
+const float kAlphaShare = 0.1;
 const float kC1 = 0.0001, kC2 = 0.0009;
 
 const int kColumns = 128, kMargin = 2 * kReach;
@@ -27,12 +27,13 @@ layout(std430, set = 0, binding = 0) readonly buffer Rendered { vec4 rendered[];
 layout(std430, set = 0, binding = 1) readonly buffer Photo { uint colors[]; };  // see photo.h
 layout(std430, set = 0, binding = 2) readonly buffer Exposures { vec4 exposures[]; };
 layout(std430, set = 0, binding = 3) writeonly buffer Gradient { float gradient[]; };  // in planes
-// Of each group: the loss, and the products that tell the best gain.
-layout(std430, set = 0, binding = 4) writeonly buffer Parts { vec3 parts[]; };
+// Of each group: the loss, and what tells the best gain, see better_gain() in loss.cpp: its slope for
+// a brighter picture, the difference, the brightness.
+layout(std430, set = 0, binding = 4) writeonly buffer Parts { vec4 parts[]; };
 
 shared vec2 values[kColumns + 2 * kReach];
 shared vec3 derivatives[kColumns + 2 * kReach];
-shared vec3 totals[kColumns];
+shared vec4 totals[kColumns];
 
 int channel, x;
 bool in_picture(int y) { return x >= 0 && x < width && y >= 0 && y < height; }
@@ -63,13 +64,13 @@ vec4 find_similarity(vec2 mean, vec3 squares) {
               per_square, per_product, value);
 }
 
-vec3 compare_colors(int begin, int end, bool own) {
+vec4 compare_colors(int begin, int end, bool own) {
   const int me = int(gl_LocalInvocationID.x);
   const float gain = exposures[photo][channel], share = 1 / (3 * float(width) * float(height));
   vec2 means[kWindow];
   vec3 squares[kWindow], slopes[kWindow];
   for (int i = 0; i < kWindow; ++i) means[i] = vec2(0), squares[i] = slopes[i] = vec3(0);
-  vec3 total = vec3(0);
+  vec4 total = vec4(0);
   for (int y = begin - kMargin; y < end + kMargin; ++y) {
     values[kReach + me] = in_picture(y) ? load(y, gain) : vec2(0);
     barrier();
@@ -99,15 +100,18 @@ vec3 compare_colors(int begin, int end, bool own) {
     if (!own || done < begin) continue;
     const vec2 v = load(done, gain);
     const float structure = slopes[0].x + 2 * v.x * slopes[0].y + v.y * slopes[0].z;
-    gradient[slope(done)] = weight_of(colors[pixel(done)]) * gain * share *
-        ((1 - kStructureShare) * sign(v.x - v.y) - kStructureShare * structure);
-    total += vec3((1 - kStructureShare) * share * abs(v.x - v.y), v.x * v.y, v.x * v.x);
+    const float way = (1 - kStructureShare) * sign(v.x - v.y) - kStructureShare * structure;
+    const float part = weight_of(colors[pixel(done)]) * gain * share;
+    gradient[slope(done)] = part * way;
+    const float brightness = part * rendered[pixel(done)][channel];
+    const float difference = share * abs(v.x - v.y);
+    total += vec4((1 - kStructureShare) * difference, brightness * way, difference, brightness);
   }
   return total;
 }
 
 // Light that shines through where the photo is solid, or the other way round.
-vec3 compare_alpha(int begin, int end, bool own) {
+vec4 compare_alpha(int begin, int end, bool own) {
   const float share = kAlphaShare / (float(width) * float(height));
   float total = 0;
   for (int y = begin; y < end && own; ++y) {
@@ -120,7 +124,7 @@ vec3 compare_alpha(int begin, int end, bool own) {
     gradient[slope(y)] = share * weight * sign(excess);
     total += share * weight * abs(excess);
   }
-  return vec3(total, 0, 0);
+  return vec4(total, 0, 0, 0);
 }
 
 void main() {

@@ -3,6 +3,7 @@ const uint kThreads = 256;  // of a group
 const uint kTile = 16;      // pixels of a tile, both ways
 const float kLeastAlpha = 1.0 / 255;
 const float kMostAlpha = 0.99;
+const float kStructureShare = 0.2;  // of the loss
 const float kDark = 1e-4;  // light that is left where nothing behind matters any more
 
 struct Camera {  // camera.h

@@ -33,7 +33,7 @@ void Learning::compare(const Drawing& drawing, const Camera& camera, const Photo
                  {&drawing.picture, &photo.pixels, &exposures, &gradient, &parts_},
                  std::array{0u, width, height, photo.index, uint32_t(photo.has_alpha)});
   list_.run(shaders::exposures, 1, {&parts_, &exposures, &losses},
-            std::array{width, height, photo.index, photo.count, parts, loss});
+            std::array{photo.index, photo.count, parts, loss});
 }
 
 void Learning::learn(const Drawing& drawing, const Camera& camera, const SplatBlocks& model,

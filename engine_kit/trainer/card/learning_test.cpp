@@ -85,7 +85,7 @@ TEST(Learning, ComparesAsTheProcessor) {
             {image.row(0, y)[x], image.row(1, y)[x], image.row(2, y)[x], image.row(3, y)[x]});
       }
     }
-    exposures[1] = {0.8f, 1, 1.2f, 0};
+    exposures[1] = {0.8f, 1, 1.2f, 64};  // visits
     Drawing drawing(card.list());
     drawing.picture = card.buffer(pixels);
     Learning learning(card.list());
@@ -102,7 +102,7 @@ TEST(Learning, ComparesAsTheProcessor) {
     // As Processor::learn_exposure() does.
     const auto learned = card.read<std::array<float, 4>>(learning.exposures, 3);
     for (size_t c = 0; c < 3; ++c) {
-      const float change = std::sqrt(gains[c] / exposures[1][c]), share = std::cbrt(change);
+      const float change = std::pow(gains[c] / exposures[1][c], 0.25f), share = std::cbrt(change);
       EXPECT_NEAR(learned[1][c], exposures[1][c] * change / share, 1e-5) << name;
       EXPECT_NEAR(learned[0][c], 1 / share, 1e-5) << name;
     }
