@@ -134,8 +134,8 @@ std::optional<Photographed> find_photographed(const Path& project) {
 // one before, and those that look straight up or down, where nobody can tell how a camera is held.
 Point find_up(std::span<const HeldPhoto> photos) {
   constexpr double kLevel = 0.1;  // as photos are held, in radians
-  constexpr double kUsual =
-      0.001;  // how much up in the photos counts where right is always the same
+  // How much up in the photos counts, for captures in which right is always the same.
+  constexpr double kUsual = 0.001;
 
   Point up = {};
   for (const HeldPhoto& photo : photos) up = sum(sum(up, photo.down, -1), photo.forward, -0.5);

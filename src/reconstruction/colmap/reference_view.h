@@ -1,5 +1,5 @@
-// Where the viewer starts: at the place from which one of the training photos was taken, held as
-// the photographer held the camera.
+// What a viewer shows from the place of one of the training photos, held as the photographer held
+// the camera. photographed.h tells with which of them the window begins.
 #pragma once
 
 #include <expected>

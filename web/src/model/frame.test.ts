@@ -74,3 +74,19 @@ test('what the window shows from near is seen as large in every other picture', 
   }
 });
 
+test('who is lost sees all from where photos were taken, and from above', () => {
+  const stage = stage_with([9, 3, 9], 1280, 740);
+  const { camera } = stage;
+  const see_all_from = (x: number, y: number, z: number) => {
+    camera.look(new Vec3(x, y, z), Vec3.ZERO);
+    camera.update(0);
+    show_all(stage, all_bits(5000));
+    for (let i = 0; i < 200; ++i) camera.update(0.05);
+    return camera.position.clone().sub(camera.target);
+  };
+  expect(see_all_from(3, -6, 3).y).toBeGreaterThan(0);
+  expect(see_all_from(0, 1, 9).z).toBeGreaterThan(9);
+  // In the file's coordinates, which are turned by half a turn about z.
+  stage.photos = [{ position: [0, -2, -20], forward: [0, 0, 1] }, { position: [0, -2, 20], forward: [0, 0, 1] }];
+  expect(see_all_from(0, 1, 9).z).toBeLessThan(-9);
+});

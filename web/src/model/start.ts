@@ -4,6 +4,7 @@ import { Quat, Vec3, type Mat4 } from 'playcanvas';
 import { all_bits, type Bits } from './bits';
 import { find_earlier_up, level, sample } from './extent';
 import { find_subject, shape_of, whole_from } from './frame';
+import { looks_at } from './photos';
 import { placing, unplaced, type Placement, type Triple } from './place';
 import type { Stage } from './stage';
 import { find_vantage, type Vantage } from './vantage';
@@ -82,12 +83,14 @@ function from_photo({ position, forward, up }: PhotoView, places: Vec3[], world:
 
 export const bars = 150; // the height of what lies over the model's lower end while a tool is used
 
-// With a tool's handles all of them are in reach: above the bars.
+// From where photos were taken, if the eye isn't near there, and never from under the floor. With a tool's handles
+// it stays on its side, and all of them are in reach: above the bars.
 export function show_all(stage: Stage, kept: Bits, smooth = true, handles: Vec3[] = []) {
   const { camera, canvas } = stage;
   const { places, middle } = find_subject(stage, kept);
-  const back = smooth ? camera.position.clone().sub(camera.target).normalize() : new Vec3(0.35, 0.35, 1).normalize();
-  if (back.y < 0.1) back.y = 0.1; // nobody wants to see all from under the floor
+  const side = smooth ? camera.position.clone().sub(camera.target) : new Vec3(0.35, 0.35, 1);
+  const back = handles.length ? side.normalize() : photographed_side(stage, middle, side.normalize());
+  back.y = Math.max(back.y, 0.1);
   back.normalize();
   // Below there are the tools. Splats at one place, or a single one, have no extent.
   const covered = handles.length ? Math.min(0.5, bars / canvas.clientHeight) : 0;
@@ -97,4 +100,16 @@ export function show_all(stage: Stage, kept: Bits, smooth = true, handles: Vec3[
   camera.look(middle.clone().add(back.mulScalar(distance)), middle, smooth);
   if (!smooth) camera.update(0);
   stage.draw();
+}
+
+function photographed_side({ photos, placement }: Stage, middle: Vec3, side: Vec3): Vec3 {
+  const world = placing(placement);
+  const middle_in_file = world.clone().invert().transformPoint(middle);
+  let [nearest, best] = [side, -1];
+  for (const photo of photos) {
+    if (!looks_at(photo, middle_in_file)) continue;
+    const theirs = world.transformPoint(new Vec3(photo.position)).sub(middle).normalize();
+    if (theirs.dot(side) > best) [nearest, best] = [theirs, theirs.dot(side)];
+  }
+  return best > 0.7 ? side : nearest;
 }
