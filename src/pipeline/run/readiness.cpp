@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/failure_name.h"
 #include "engines/colmap/caspar.h"
 #include "engines/graphics_cards/gpu_selection.h"
 #include "engines/health.h"
@@ -92,10 +91,7 @@ Result<const TrainerGpuDevice*> find_card(const std::optional<process::GpuSelect
                                           LostCard lost, const process::GpuDeviceList& cards) {
   if (const auto* card = engines::find_selected_gpu(selection, cards)) return card;
   if (selection && lost == LostCard::kRefuse) return fail(refusal(*selection, cards));
-  const auto settings = TRY(project::load_app_settings());
-  if (selection) return &project::default_card(settings.hardware, cards);
-  if (const auto* card = project::settled_card(settings.hardware, cards)) return card;
-  return fail(FailureName::kSeveralCards, "CONFIRMATION_REQUIRED: multiple GPUs are available");
+  return &project::default_card(TRY(project::load_app_settings()).hardware, cards);
 }
 
 }  // namespace

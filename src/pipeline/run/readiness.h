@@ -21,9 +21,8 @@ enum class LostCard {
   kReplace,  // by the card that trains unless the user says otherwise
 };
 
-// Without a selection the settings say which card trains: the remembered one, or that the user
-// wants to be asked, which fails as kSeveralCards. Fails also when an engine is missing or can't
-// start. What was found is reported.
+// Nobody is asked here: without a selection the remembered card trains, else the best one. Fails
+// when an engine is missing or can't start. What was found is reported.
 Result<RunHardware> resolve_gpu_selection(const engines::EnginePaths& engines,
                                           const std::optional<process::GpuSelection>& selection,
                                           LostCard lost, const process::RunContext& run);

@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include "base/failure_name.h"
 #include "engines/graphics_cards/gpu_selection.h"
 #include "engines/scripted_engines.h"
 #include "project/app_settings.h"
@@ -36,7 +35,7 @@ class Readiness : public engines::ScriptedEngines {
   std::vector<process::StepProgress> told;
 };
 
-TEST_F(Readiness, WithoutAChoiceTheSettingsHaveIt) {
+TEST_F(Readiness, WithoutAChoiceNobodyIsAsked) {
   const auto only = resolve();
   ASSERT_TRUE(only) << only.error().text();
   EXPECT_EQ(only->plan.device_name, "Card A");
@@ -46,7 +45,9 @@ TEST_F(Readiness, WithoutAChoiceTheSettingsHaveIt) {
   EXPECT_EQ(told[0].acceleration, only->acceleration);
 
   list_cards({"Card A", "Card B"});
-  EXPECT_TRUE(is_named(resolve().error(), FailureName::kSeveralCards));
+  const auto best = resolve();
+  ASSERT_TRUE(best) << best.error().text();
+  EXPECT_EQ(best->plan.device_name, "Card A");
   const auto cards = engines::detect_gpu_adapters(engines, true, {});
   ASSERT_TRUE(cards) << cards.error().text();
   ASSERT_TRUE(project::update_app_settings([&](project::AppSettings& settings) {
