@@ -21,11 +21,9 @@ Result<GenerationInputs> read_manifest(const Path& manifest) {
                     .with_advice("这是一个文件夹。要使用其中的图片，请不写 --input-manifest。"));
   auto inputs = json::read<GenerationInputs>(TRY(platform::read_file(manifest)));
   if (inputs) return inputs;
-  const std::string& wrong = inputs.error().detail();
-  return fail(named(FailureName::kUnreadableList,
-                    Error::message(fmt::format("素材清单有误（{}）：{}", wrong, shown(manifest)))
-                        .with_advice("请更正它，然后再试一次：" + wrong)
-                        .about(manifest)));
+  return fail(named(FailureName::kUnreadableList, inputs.error())
+                  .with_advice("请更正它，然后再试一次：" + inputs.error().detail())
+                  .about(manifest));
 }
 
 Result<GenerationInputs> named_inputs(const Generate& request) {
@@ -36,20 +34,6 @@ Result<GenerationInputs> named_inputs(const Generate& request) {
         {.model = *request.colmap_model, .images = *request.images, .database = request.database}}};
   }
   return GenerationInputs{CaptureInputs{TRY(pipeline::classify_input_paths(request.input))}};
-}
-
-bool can_be(VideoProjection projection, const CaptureAnalysis& analysis) {
-  return projection == VideoProjection::kEquirectangular
-             ? analysis.projection_detection.supported_erp
-             : !analysis.projection_detection.confirmed_erp;
-}
-
-// What the user says of their captures is meant for those of them that it can be true of.
-void take_projection(Captures& captures, VideoProjection said) {
-  const bool fits_one = std::ranges::any_of(
-      captures.analyses, [&](const CaptureAnalysis& found) { return can_be(said, found); });
-  for (size_t i = 0; i < captures.analyses.size(); ++i)
-    if (!fits_one || can_be(said, captures.analyses[i])) captures.inputs.items[i].projection = said;
 }
 
 void take_findings(CaptureInput& capture, const CaptureAnalysis& analysis) {
@@ -81,6 +65,8 @@ Result<Captures> inspect_captures(const Generate& request, const Console& consol
 
   captures.inputs = std::get<CaptureInputs>(std::move(inputs.value));
   for (CaptureInput& capture : captures.inputs.items) {
+    if (request.video_projection != VideoProjection::kAuto)
+      capture.projection = request.video_projection;
     const auto looked_at = pipeline::look_at_capture(console.engines, capture, captures.quality,
                                                      captures.policy, console.run);
     const Path path = pipeline::primary_input_path({CaptureInputs{{capture}}});
@@ -89,8 +75,6 @@ Result<Captures> inspect_captures(const Generate& request, const Console& consol
     if (!looked_at) return fail(looked_at.error());
     captures.analyses.push_back(*looked_at);
   }
-  if (request.video_projection != VideoProjection::kAuto)
-    take_projection(captures, request.video_projection);
   for (size_t i = 0; i < captures.analyses.size(); ++i) {
     take_findings(captures.inputs.items[i], captures.analyses[i]);
     take_answers(captures.inputs.items[i], request);

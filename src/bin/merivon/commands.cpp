@@ -56,34 +56,29 @@ Result<media::ImageSequence> read_image_folder(const Path& folder, const Console
   return images;
 }
 
-Result<engines::VideoInfo> read_video(const Path& video, const Console& console) {
-  console.run.report({.message = "Counting the video's frames"});
-  auto info = media::read_video_info(console.engines, video, console.run);
-  if (!info) return fail(info.error().about(video));
-  return info;
+// Whatever is no folder is taken for a video.
+Result<engines::VideoInfo> as_video(Result<engines::VideoInfo> info, const Path& input) {
+  if (info) return info;
+  const Error failure = info.error().about(input);
+  if (!media::is_supported_image_file(input) || !platform::is_file(input)) return fail(failure);
+  const Path folder = TRY(platform::absolute_path(input)).parent_path();
+  return fail(failure.with_advice("图片请以整个文件夹给出：" + shown(folder)));
 }
 
-// For commands that take one video or one folder.
-Result<> check_no_other_file(const Path& input) {
-  if (media::is_supported_video_file(input) || !platform::is_file(input)) return {};
-  if (!media::is_supported_image_file(input)) return fail(Error::unsupported_path(input));
-  const Path folder = TRY(platform::absolute_path(input)).parent_path();
-  return fail(
-      Error::unsupported_path(input).with_advice("图片请以整个文件夹给出：" + shown(folder)));
+Result<engines::VideoInfo> read_video(const Path& video, const Console& console) {
+  console.run.report({.message = "Counting the video's frames"});
+  return as_video(media::read_video_info(console.engines, video, console.run), video);
 }
 
 Result<std::string> run_command(const Probe& probe, const Console& console) {
-  TRY(check_no_other_file(probe.input));
   if (platform::is_folder(probe.input))
     return json::pretty_text(TRY(read_image_folder(probe.input, console)).info);
-  const auto video = engines::probe_video_info(console.engines, probe.input, console.run);
-  if (!video) return fail(video.error().about(probe.input));
-  return json::pretty_text(*video);
+  return json::pretty_text(TRY(
+      as_video(engines::probe_video_info(console.engines, probe.input, console.run), probe.input)));
 }
 
 Result<std::string> run_command(const Plan& plan, const Console& console) {
   const presets::GenerationPolicy policy = TRY(policy_from_args(plan.policy));
-  TRY(check_no_other_file(plan.input));
   if (platform::is_folder(plan.input)) {
     const auto images = TRY(read_image_folder(plan.input, console));
     return json::pretty_text(media::plan_image_set(images.info.image_count));
@@ -139,7 +134,6 @@ Result<std::string> extract_video(const Extract& extract, const presets::Generat
 
 Result<std::string> run_command(const Extract& extract, const Console& console) {
   const presets::GenerationPolicy policy = TRY(policy_from_args(extract.policy));
-  TRY(check_no_other_file(extract.input));
   auto extracted = platform::is_folder(extract.input) ? extract_images(extract, console)
                                                       : extract_video(extract, policy, console);
   if (extracted) return extracted;

@@ -66,7 +66,9 @@ TEST_F(Failures, SayWhatWhichFileAndWhatNext) {
   write("notes.txt", "");
   write("captures.json", "{\"inputs");
   write("private.mp4", "");
-  script(engines.ffprobe, "for file; do :; done; echo \"$file: Permission denied\" >&2; exit 1");
+  script(engines.ffprobe,
+         "for file; do :; done; case $file in *private*) echo \"$file: Permission denied\" >&2 ;; "
+         "*) echo \"$file: Invalid data found when processing input\" >&2 ;; esac; exit 1");
   ASSERT_TRUE(platform::create_folders(folder / "out/colmap_frames"));
   write("out/colmap_frames/1.jpg", "");
 
@@ -94,8 +96,7 @@ TEST_F(Failures, SayWhatWhichFileAndWhatNext) {
        "pictures.",
        "这里不能使用这个文件：@/notes.txt\n请选择 MP4 或 MOV 视频，或包含 JPG 或 PNG "
        "图片的文件夹。"},
-      {"probe notes.txt", "This file can't be used here: notes.txt\nChoose MP4 or MOV videos",
-       "这里不能使用这个文件：notes.txt\n请选择 MP4 或 MOV 视频"},
+      {"probe notes.txt", "This video can't be read: notes.txt\n", "无法读取这个视频：notes.txt\n"},
       {"extract private.mp4 frames",
        "You have no permission for this file or folder: private.mp4\nChange the permissions",
        "没有读写这个文件或文件夹的权限：private.mp4\n请在文件管理器中更改权限"},
@@ -175,10 +176,11 @@ TEST_F(Failures, SayWhatWhichFileAndWhatNext) {
        "colmap_frames\n每次输出都需要各自的新文件夹，例如 "
        "garden/frames 和 kitchen/frames。"},
       {"probe photos/1.jpg",
-       "This file can't be used here: photos/1.jpg\nChoose MP4 or MOV videos, or folders of JPG or "
-       "PNG pictures.\nGive pictures as a whole folder: @/photos",
-       "这里不能使用这个文件：photos/1.jpg\n请选择 MP4 或 MOV 视频，或包含 JPG 或 PNG "
-       "图片的文件夹。\n图片请以整个文件夹给出：@/photos"},
+       "This video can't be read: photos/1.jpg\nPerhaps it was not copied to its end, or it is no "
+       "video. Copy it again, then try again.\nGive pictures as a whole folder: @/photos",
+       "无法读取这个视频：photos/"
+       "1.jpg\n它可能没有复制完，或者不是视频。请重新复制，然后再试一次。\n"
+       "图片请以整个文件夹给出：@/photos"},
       {"generate photos few photos", "A capture was given twice. Remove one of the two: @/photos",
        "素材存在重复输入，请移除重复项：@/photos"},
   };

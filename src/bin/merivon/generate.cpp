@@ -45,7 +45,7 @@ Result<std::string> inspection(Captures captures, const Gpu& gpu) {
   found.set("inputs", TRY(json::to_value(pipeline::GenerationInputs{captures.inputs})));
   found.set("materials", TRY(json::to_value(captures.analyses)));
   found.set("planIsEstimate", true);
-  return json::pretty_text(found);
+  return json::sorted_text(found);
 }
 
 template <class T>

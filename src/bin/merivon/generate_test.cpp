@@ -168,18 +168,14 @@ TEST_F(Generate, InspectsWithoutMakingAnything) {
   EXPECT_FALSE(platform::path_exists(folder / "projects"));
 }
 
-TEST_F(Generate, PanoramasCanStandBesideOrdinaryCaptures) {
+TEST_F(Generate, TheProjectionHoldsForEveryCapture) {
   make_photos("panoramas", 2, {64, 32});
   make_photos("photos", 2);
   for (const char* said : {"equirectangular", "perspective"}) {
     const json::Value found = inspected({"panoramas", "photos", "--video-projection", said});
-    EXPECT_EQ(*found.at("/inputs/items/0/projection"), said);
-    EXPECT_EQ(*found.at("/inputs/items/1/projection"), "perspective");
+    for (const char* capture : {"/inputs/items/0/projection", "/inputs/items/1/projection"})
+      EXPECT_EQ(*found.at(capture), said);
   }
-  // Nothing here can be one: the refusal tells it.
-  EXPECT_EQ(*inspected({"photos", "--video-projection", "equirectangular"})
-                 .at("/inputs/items/0/projection"),
-            "equirectangular");
 }
 
 TEST_F(Generate, TheUserChoosesAmongGraphicsCards) {

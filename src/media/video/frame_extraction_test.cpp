@@ -105,13 +105,15 @@ TEST(FfmpegArguments, AreInTheirOrder) {
   const ExtractionFiles files{"/a%b", "/m", "/s", "/f.stats", "/m.stats"};
   EXPECT_EQ(join(build_exact_extraction_args("/v.mp4", files, {.track = "2"}), " "),
             "-hide_banner -nostdin -nostats -y -reinit_filter 0 "
-            "-format_whitelist mov,matroska,avi,mpegts -i /v.mp4 -map 0:2 -/filter:v /s "
+            "-format_whitelist mov,matroska,avi,mpegts,mpeg,asf,flv,ogg,mxf -i /v.mp4 -map 0:2 "
+            "-/filter:v /s "
             "-fps_mode passthrough "
             "-stats_enc_pre /f.stats -stats_enc_pre_fmt {n}\t{ni}\t{ptsi}\t{tbi} -q:v 2 "
             "-start_number 1 /a%%b/frame_%06d.jpg -progress pipe:1");
   EXPECT_EQ(join(build_ffmpeg_extract_args("/v.mp4", files, 0.5, {}), " "),
             "-hide_banner -nostdin -nostats -y -reinit_filter 0 "
-            "-format_whitelist mov,matroska,avi,mpegts -i /v.mp4 -map 0:v:0 -vf fps=0.50000000,"
+            "-format_whitelist mov,matroska,avi,mpegts,mpeg,asf,flv,ogg,mxf -i /v.mp4 -map 0:v:0 "
+            "-vf fps=0.50000000,"
             "scale='min(1920,iw)':'min(1920,ih)':force_original_aspect_ratio=decrease -q:v 2 "
             "-start_number 1 /a%%b/frame_%06d.jpg -progress pipe:1");
   EXPECT_EQ(build_ffmpeg_extract_args("/v.mp4", files, 2, {.alpha = true}).size(), 32u);
