@@ -36,8 +36,7 @@ bool is_known_as_lost(const TaskRecord& task) {
   return task.error && task.error->code == kUnavailable;
 }
 
-// Looks at the size of the model only: there may be many tasks with large ones. One that was
-// damaged at the same size is found when somebody opens it.
+// Looks at the size of the model only: prove_models() reads those that somebody has touched.
 bool is_up_to_date(const TaskRecord& task) {
   if (is_active(task.status)) return false;
   if (!task.project_path) return true;
@@ -92,6 +91,14 @@ void lose_model(TaskRecord& task, const std::string& reason) {
   task.error = TaskError{.code = kUnavailable, .message = reason};
 }
 
+std::string reason_of_loss(const TaskRecord& task, const pipeline::PublishedOutput& output) {
+  log::warning("tasks", "Committed publication artifact is unavailable: task {}: {}",
+               task.task_id.text(), output.failure->text());
+  return output.state == PublishedState::kMissing
+             ? kLostModel
+             : project::stored_reason(project::lost_model_error(*task.project_path / "final.ply"));
+}
+
 // True when the task tells of a publication now.
 Result<bool> repair(TaskRecord& task) {
   if (task.project_path) {
@@ -101,13 +108,8 @@ Result<bool> repair(TaskRecord& task) {
       return true;
     }
     if (output.state != PublishedState::kNone) {
-      log::warning("tasks", "Committed publication artifact is unavailable: task {}: {}",
-                   task.task_id.text(), output.failure->text());
-      if (!is_known_as_lost(task))
-        lose_model(task, output.state == PublishedState::kMissing
-                             ? kLostModel
-                             : project::stored_reason(
-                                   project::lost_model_error(*task.project_path / "final.ply")));
+      const std::string reason = reason_of_loss(task, output);
+      if (!is_known_as_lost(task)) lose_model(task, reason);
       return false;
     }
   }
@@ -202,7 +204,26 @@ ServiceResult<> TaskService::repair_tasks(Recovery& recovery) {
   if (save_repaired(store_)) std::ranges::for_each(published, finish_publication);
   for (const Uuid& id : std::exchange(recovery.doubtful, {})) news_.add_change(id);
   repaired_ = true;
+  try {
+    prover_ = std::jthread([this] { prove_models(); });
+  } catch (const std::system_error& error) {  // the system gives no more threads
+    log::warning("tasks", "Models are not proved: {}", error.what());
+  }
   return {};
+}
+
+// Nobody waits for this: large models may have been copied to another disk since the last start.
+void TaskService::prove_models() {
+  const auto finished = store_.ids_if([](const TaskRecord& task) {
+    return task.status == TaskStatus::kCompleted && task.project_path && !task.project_deleted;
+  });
+  for (const Uuid& id : finished) {
+    const auto task = store_.find(id);
+    if (!task || !task->project_id || closing_.cancelled()) continue;
+    const auto output = pipeline::prove_published_output(*task->project_path, closing_);
+    if (output && output->failure)
+      (void)report_lost_models({{*task->project_id, reason_of_loss(*task, *output)}});
+  }
 }
 
 ServiceResult<> TaskService::report_lost_models(const std::map<Uuid, std::string>& reasons) {

@@ -154,6 +154,7 @@ class TaskService {
   ServiceResult<> recover_first();
   ServiceResult<> load(Recovery& recovery);
   ServiceResult<> repair_tasks(Recovery& recovery);
+  void prove_models();
 
   ServiceResult<std::optional<TaskRecord>> find_created(const TaskRequest& request,
                                                         const json::Value& parameters);
@@ -206,7 +207,7 @@ class TaskService {
   mutable std::condition_variable idle_;  // then
 
   const CancelToken closing_;
-  std::jthread worker_, watcher_;
+  std::jthread worker_, watcher_, prover_;
 };
 
 }  // namespace torvane::tasks

@@ -497,6 +497,22 @@ TEST_F(Tasks, LearnOfModelsThatWerePublishedWithoutThem) {
   EXPECT_TRUE(pipeline::load_pipeline_state(paths)->brush_complete);
   EXPECT_EQ(TaskService(setup(road)).find(task.task_id)->revision, done.revision);
 
+  // Somebody writes into it.
+  const std::string model = *platform::read_file(project / "final.ply");
+  const auto write = [&](const std::string& bytes) {
+    ASSERT_TRUE(platform::remove_file(project / "final.ply"));
+    ASSERT_TRUE(platform::write_new_file(project / "final.ply", bytes));
+  };
+  write(model.substr(0, model.size() - 4) + "oops");
+  {
+    TaskService tasks(setup(road));
+    while (tasks.find(task.task_id)->status == TaskStatus::kCompleted)
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_EQ(tasks.find(task.task_id)->error->code, "ARTIFACT_UNAVAILABLE");
+  }
+  write(model);
+  EXPECT_EQ(TaskService(setup(road)).find(task.task_id)->status, TaskStatus::kCompleted);
+
   // Another editor has saved it.
   ASSERT_TRUE(platform::write_new_file(project / "other.ply",
                                        reconstruction::TestModel().add({}).add({}).text()));

@@ -3,6 +3,7 @@
 #include "base/failure_name.h"
 #include "base/sha256.h"
 #include "pipeline/state/run_documents.h"
+#include "platform/files.h"
 #include "project/project_model.h"
 #include "reconstruction/splats/trainer_output.h"
 
@@ -63,6 +64,25 @@ Result<PublishedOutput> check_published_output(const Path& project, const Cancel
   const auto transaction = TRY(load_publication_transaction(project));
   if (!transaction || transaction->phase < PublicationPhase::kCommitted) return PublishedOutput{};
   return verify(project, *transaction, cancel);
+}
+
+Result<PublishedOutput> prove_published_output(const Path& project, const CancelToken& cancel) {
+  auto transaction = TRY(load_publication_transaction(project));
+  if (!transaction || transaction->phase < PublicationPhase::kCommitted) return PublishedOutput{};
+  const auto model = platform::file_status(transaction->destination(project));
+  const auto& known = transaction->output_changed_at;
+  const bool untouched = model && model->size == transaction->output.file_size &&
+                         (known ? model->changed == *known
+                                : model->changed <= transaction->committed_at.value_or(Time()));
+  if (untouched)
+    return PublishedOutput{.state = PublishedState::kVerified, .transaction = transaction};
+
+  PublishedOutput output = TRY(verify(project, *transaction, cancel));
+  if (output.state != PublishedState::kVerified) return output;
+  transaction->output_changed_at = model->changed;
+  // Where nothing can be written it is read again next time.
+  (void)save_publication_transaction(project, *transaction);
+  return output;
 }
 
 Result<bool> verify_project_output(const Path& project, const project::ProjectMetadata& metadata,

@@ -24,6 +24,10 @@ struct PublishedOutput {
 // Reads the whole model.
 Result<PublishedOutput> check_published_output(const Path& project, const CancelToken& cancel = {});
 
+// The same for a look at many projects: only a model that somebody has touched since it was last
+// proved is read again. That it was proved is remembered in the publication's record.
+Result<PublishedOutput> prove_published_output(const Path& project, const CancelToken& cancel);
+
 // The project has a finished result, and it is still there. Also for projects that are older than
 // publications, and for imported models.
 Result<bool> verify_project_output(const Path& project, const project::ProjectMetadata& metadata,

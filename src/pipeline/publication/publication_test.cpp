@@ -70,6 +70,29 @@ TEST_F(Publication, ReplacesTheModelAndProvesIt) {
   EXPECT_TRUE(check_published_output(project)->failure->is_not_found());
 }
 
+TEST_F(Publication, IsReadAgainWhereSomebodyHasTouchedIt) {
+  PublicationTransaction transaction = prepare();
+  ASSERT_TRUE(publish_final_output(project, transaction, {}));
+  const auto proved = [&] { return prove_published_output(project, {})->state; };
+  const auto last_change = [&] {
+    return (*load_publication_transaction(project))->output_changed_at;
+  };
+  EXPECT_EQ(proved(), PublishedState::kVerified);
+  EXPECT_EQ(last_change(), std::nullopt) << "it wasn't read";
+
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));  // as exact as file times are
+  std::string other = new_model;
+  other.back() ^= 1;
+  write(final_ply, other);
+  std::filesystem::last_write_time(final_ply, {});
+  EXPECT_EQ(proved(), PublishedState::kMismatch);
+  EXPECT_EQ(proved(), PublishedState::kMismatch);
+  write(final_ply, new_model);
+  EXPECT_EQ(proved(), PublishedState::kVerified);
+  EXPECT_EQ(last_change(), platform::file_status(final_ply)->changed);
+  EXPECT_EQ(proved(), PublishedState::kVerified);
+}
+
 TEST_F(Publication, RefusesWhatItCantPublish) {
   PublicationTransaction transaction = prepare();
   write(candidate, old_model);

@@ -38,7 +38,8 @@ JSON_RECORD(PublicationTransaction, required("version", &PublicationTransaction:
             optional("committedAt", &PublicationTransaction::committed_at),
             optional("projectViewsReconciledAt",
                      &PublicationTransaction::project_views_reconciled_at),
-            optional("reconciledAt", &PublicationTransaction::reconciled_at));
+            optional("reconciledAt", &PublicationTransaction::reconciled_at),
+            optional("outputChangedAt", &PublicationTransaction::output_changed_at));
 
 Result<> validate_publication_transaction(const PublicationTransaction& transaction) {
   constexpr size_t kDigestLength = 64;

@@ -36,6 +36,8 @@ struct PublicationTransaction {
   std::optional<Time> committed_at;
   std::optional<Time> project_views_reconciled_at;
   std::optional<Time> reconciled_at;
+  // What the system said of final.ply (FileStatus::changed) when it was read again and proved.
+  std::optional<Time> output_changed_at;
 
   Path candidate(const Path& project) const { return project / candidate_relative_path; }
   Path destination(const Path& project) const { return project / destination_relative_path; }
