@@ -1,13 +1,19 @@
 // Documents that don't read any more, be it by a dying disk or by hand.
 #pragma once
 
-#include "commands/services.h"
+#include <string>
+#include <vector>
+
+#include "base/paths.h"
 
 namespace torvane::app {
 
-// Gives those of the application another name, so that it works and nothing is lost. Returns a
-// sentence for the user about each, and about each project that can't be listed.
-std::vector<std::string> set_aside_damaged_documents(const Path& folder,
-                                                     commands::Services& services);
+// Without its own documents in this folder the program can't work. Of each that doesn't read the
+// user is told which line is wrong, and corrects it, or has a new one begun with all that can still
+// be read. False when they close the program instead.
+bool settle_damaged_documents(const Path& folder);
+
+// A sentence for the user about each project that can't be listed.
+std::vector<std::string> unlisted_projects();
 
 }  // namespace torvane::app

@@ -40,7 +40,7 @@ struct Program {
   Program(tasks::TaskServiceSetup setup, const engines::EnginePaths& engines, const Path& folder,
           const project::ServiceAddresses& addresses);
 
-  void set_up(const Path& folder);
+  void set_up();
   std::optional<std::string_view> cost_of_closing();
   void stop_generation();
 
@@ -88,14 +88,10 @@ Program::Program(tasks::TaskServiceSetup setup, const engines::EnginePaths& engi
       })) {}
 
 // The page is loaded meanwhile, and what it asks for waits where it must.
-void Program::set_up(const Path& folder) {
-  std::thread([this, folder] {
-    const auto told = set_aside_damaged_documents(folder, *services);
-    if (!told.empty())
-      on_main_loop([this, told] {
-        for (const std::string& sentence : told) window.tell(sentence);
-        window.load_page();  // it may have been refused already
-      });
+void Program::set_up() {
+  std::thread([this] {
+    for (const std::string& sentence : unlisted_projects())
+      on_main_loop([this, sentence] { window.tell(sentence); });
     services->agents.start();
     if (const auto known = tasks.find_active(); !known)
       log::error("torvane_lib", "Task registry initialization failed code={}", known.error().code);
@@ -133,6 +129,8 @@ Result<> run() {
   const auto& first = *become;
   if (!first) return {};
 
+  if (!settle_damaged_documents(folder)) return {};
+
   const engines::EnginePaths engines = engines::resolve_engine_dir();
   auto setup = TRY(tasks::generation_setup(folder, engines));
   setup.shows_other_programs = true;
@@ -141,7 +139,7 @@ Result<> run() {
   const auto addresses = settings ? settings->addresses : std::nullopt;
   auto& program = *new Program(std::move(setup), engines, folder,
                                addresses.value_or(project::ServiceAddresses()));
-  program.set_up(folder);
+  program.set_up();
   const std::function<void()> show = [&] {
     if (first->take_requests()) program.window.raise();
   };
