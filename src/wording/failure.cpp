@@ -68,6 +68,8 @@ const std::vector<Explanation>& explanations() {
        "请用最新版本继续，或重新生成模型。",
        {kContinue}},
 
+      {{kUnreadableList}, "无法读取这份素材清单", "", {}},
+
       // Files and disks
       {{kDamagedRecords},
        "程序自己的一个文件已损坏",
@@ -178,7 +180,6 @@ const std::vector<Explanation>& explanations() {
        "这张图片已损坏",
        "请重新复制或移除它，然后再试一次。",
        {kShowFolder, kLookAgain}},
-      {{kUnreadableList}, "无法读取这份素材清单", "", {}},
       {{kUnreadableVideo},
        "无法读取这个视频",
        "它可能没有复制完，或者不是视频。请重新复制，然后再试一次。",

@@ -176,7 +176,7 @@ TEST_F(Failures, SayWhatWhichFileAndWhatNext) {
        "colmap_frames\n每次输出都需要各自的新文件夹，例如 "
        "garden/frames 和 kitchen/frames。"},
       {"probe photos/1.jpg",
-       "This video can't be read: photos/1.jpg\nPerhaps it was not copied to its end, or it is no "
+       "This video can't be read: photos/1.jpg\nPerhaps it was not copied to its end, or isn't a "
        "video. Copy it again, then try again.\nGive pictures as a whole folder: @/photos",
        "无法读取这个视频：photos/"
        "1.jpg\n它可能没有复制完，或者不是视频。请重新复制，然后再试一次。\n"
