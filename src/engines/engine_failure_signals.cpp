@@ -73,7 +73,7 @@ Verdict judge_brush(const ProcessTermination& termination, const EngineFailureSi
   if (!signals.device_lost.empty()) return {FailureClass::kBrushDeviceLost, signals.device_lost};
   if (!signals.unsupported_feature.empty())
     return {FailureClass::kBrushGpu, signals.unsupported_feature};
-  if (!termination.success() && ended_in_gpu_initialization(signals))
+  if (termination.crashed() && ended_in_gpu_initialization(signals))
     return {FailureClass::kBrushGpu, {}};
   if (!signals.dataset.empty()) return {FailureClass::kBrushDataset, signals.dataset};
 

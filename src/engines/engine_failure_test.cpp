@@ -78,7 +78,7 @@ TEST(EngineFailures, OfTheTrainerHaveAClass) {
       {"Parent device is lost", Class::kBrushDeviceLost},
       {"requested feature is not available on this device", Class::kBrushGpu},
       {"images/a.png: early EOF", Class::kBrushDataset},
-      {"GPU initialization started\nvkCreateDevice failed: -3", Class::kBrushGpu},
+      {"GPU initialization started\nvkCreateDevice failed: -3", std::nullopt},
       {"GPU initialization started\nGPU initialization completed", std::nullopt},
   };
   for (const auto& [output, expected] : cases)
