@@ -30,7 +30,7 @@ size_t panoramas_at_once(PictureSize size) {
 
 Result<> check_panorama_size(PictureSize size) {
   if (uint64_t{size.width} * size.height <= kPictureMemoryLimit / 4) return {};
-  return fail(FailureName::kUnusableCaptures, "全景图片超出处理预算，请减少图片数量或降低档位。");
+  return fail(FailureName::kUnusableCaptures, "Panorama image exceeds the 512 MiB decode limit");
 }
 
 Result<> check_panorama_plan(const FrameSizePlan& plan, uint64_t count) {

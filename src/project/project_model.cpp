@@ -61,8 +61,7 @@ Error lost_source_error() {
 Result<PreviewModel> resolve_preview_model(const Uuid& id) {
   auto project = TRY(load_indexed_project(id));
   const ProjectMetadata& metadata = project.metadata;
-  if (metadata.status != ProjectSummaryStatus::kCompleted)
-    return fail("只有已完成的模型可以显示和导出");
+  if (metadata.status != ProjectSummaryStatus::kCompleted) return fail("只有已完成的项目可以预览");
 
   const Path model = project_final_ply_path(project.folder, metadata);
   std::optional<ExternalSource> external;

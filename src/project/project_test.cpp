@@ -125,7 +125,7 @@ TEST_F(StoredProject, GivesItsModelOrTheReasonWhyNot) {
   metadata.output->final_ply = folder / "output/link.ply";
   EXPECT_EQ(refusal(), "项目模型路径无效") << "a link out of the folder";
   metadata.status = ProjectSummaryStatus::kFailed;
-  EXPECT_EQ(refusal(), "只有已完成的模型可以显示和导出");
+  EXPECT_EQ(refusal(), "只有已完成的项目可以预览");
   const Uuid id = std::exchange(metadata.id, platform::random_uuid());
   save();
   EXPECT_EQ(resolve_preview_model(id).error().detail(), "项目身份校验失败，拒绝访问预览文件");

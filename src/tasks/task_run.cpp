@@ -139,7 +139,8 @@ void TaskService::work(const std::shared_ptr<Run>& run, const RunOrder& order) {
           presets::resolve_saved_pipeline_config(order.task.configuration));
       return setup_.work(order, run->context);
     } catch (const std::exception& unexpected) {
-      return fail(unexpected.what());
+      log::error("tasks", "A run has ended abnormally: {}", unexpected.what());
+      return fail("执行监督器异常结束");
     }
   }();
   finish(*run, result);

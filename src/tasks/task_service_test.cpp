@@ -262,7 +262,7 @@ TEST_F(Tasks, FailuresAreKept) {
   EXPECT_EQ(run_with([](const RunOrder&, RunContext&) -> Result<PipelineResult> {
               throw std::bad_alloc();
             }).error->message,
-            "std::bad_alloc");
+            "执行监督器异常结束");
 }
 
 TEST_F(Tasks, FindAnotherFolderWhenTheirsWasTaken) {

@@ -41,6 +41,12 @@ Result<Origins> read_origins(const Path& photo) {
   return json::read_file<Origins>(path, kLargest);
 }
 
+// Who has photos can choose others.
+Result<> check_budget(PictureSize size) {
+  if (check_panorama_size(size)) return {};
+  return fail(FailureName::kUnusableCaptures, "全景图片超出处理预算，请减少图片数量或降低档位。");
+}
+
 // A saved plan may be damaged.
 Result<> check_plan(const FrameSizePlan& plan, const ImageSequence& sequence) {
   if (!plan.image_sources || plan.sfm_width == 0 || plan.sfm_height != plan.sfm_width / 2 ||
@@ -59,7 +65,7 @@ Result<> check_plan(const FrameSizePlan& plan, const ImageSequence& sequence) {
 // The photo of the plan, as it is shown.
 Result<Picture> read_panorama(const ImageProjectionInfo& image, const ImageSourceMapping& source) {
   const PictureSize size = image.display_size();
-  TRY(check_panorama_size(size));
+  TRY(check_budget(size));
   if (image.path.filename() != source.source_name) return fail(material_changed_error());
   if (TRY(resolve_image_orientation(image)) != source.orientation) return unsupported();
   const std::string bytes = TRY(platform::read_file(image.path, kPictureMemoryLimit));
@@ -92,7 +98,7 @@ Result<FrameSizePlan> plan_panorama_images(const ImageSequence& photos, Quality 
   if (!photos.projection.supported_erp) return unsupported();
   const auto& [images, info, projection, left_out] = photos;
   FrameSizePlan plan = plan_panorama_sizes(info.width, tier);
-  TRY(check_panorama_size({.width = info.width, .height = info.height}));
+  TRY(check_budget({.width = info.width, .height = info.height}));
   TRY(check_panorama_plan(plan, images.size()));
 
   const Origins origins = TRY(read_origins(images.front().path));
