@@ -91,9 +91,12 @@ test('a careless drag is easily taken back, and nobody finds it again', () =>
       await go_back();
       await expect.poll(() => shows_scene(page)).toBe(true);
     }
+    const place = async () => (await page.getByRole('button', { name: 'First view' }).boundingBox())!.x;
+    const before = await place();
     await page.getByRole('button', { name: 'View: Perspective' }).click();
     await page.getByRole('menuitemradio', { name: 'Top' }).click();
     await page.getByRole('button', { name: 'View: Top' }).waitFor();
+    expect(await place()).toBe(before);
     await page.keyboard.press('h');
     await page.getByRole('button', { name: 'View: Perspective' }).waitFor();
     await expect.poll(() => shows_scene(page)).toBe(true);

@@ -32,7 +32,12 @@ test('who has no file manager reads where the file is', () =>
     await page.keyboard.press('Control+e');
     await page.getByRole('button', { name: 'SPZ' }).click();
     await page.getByRole('button', { name: 'Show in folder' }).click();
-    await page.getByText('No program here can open this folder.').waitFor();
+    const refusal = page.getByText('No program here can open this folder.');
+    await refusal.waitFor();
+    await page.getByRole('button', { name: 'Other format' }).click();
+    await page.getByRole('button', { name: 'SPZ' }).click();
+    await page.getByRole('button', { name: 'Show in folder' }).waitFor();
+    expect(await refusal.count()).toBe(0); // that was told of the last one
   }));
 
 test('a file from before the last changes says so', () =>
