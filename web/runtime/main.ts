@@ -67,10 +67,14 @@ async function* pieces() {
 }
 
 function show_first_view(stage: Stage) {
-  const { camera, canvas } = stage;
+  const { camera } = stage;
   camera.show(view);
-  const { middle } = frame(stage, all_bits(stage.model!.count), shape_of(canvas));
-  if (!camera.side) camera.turn_about(middle);
+  if (camera.side) return fit(stage);
+  plan_tour(stage, all_bits(stage.model!.count))(0);
+  camera.update(0);
+}
+function fit(stage: Stage) {
+  frame(stage, all_bits(stage.model!.count), shape_of(stage.canvas));
 }
 
 function offer_tour(stage: Stage) {
@@ -150,7 +154,7 @@ async function open() {
     status.textContent = text.damaged;
     return;
   }
-  Object.assign(stage, { photos, clears_air: true });
+  stage.photos = photos;
   show_first_view(stage);
   steer(stage, () => false);
   offer_tour(stage);
@@ -158,8 +162,7 @@ async function open() {
   status.textContent = matchMedia('(pointer: coarse)').matches ? text.touch : text.mouse;
   addEventListener('pointerdown', () => (status.textContent = ''), { once: true });
   // Somebody has turned their telephone.
-  const fit = () => frame(stage, all_bits(stage.model!.count), shape_of(canvas));
-  matchMedia('(orientation: portrait)').addEventListener('change', fit);
+  matchMedia('(orientation: portrait)').addEventListener('change', () => fit(stage));
   // A card that has forgotten the model gets it from the page again.
   stage.on_lost = () => location.reload();
 }

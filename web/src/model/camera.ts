@@ -65,14 +65,6 @@ export class Camera {
     else this.look(this.position, place, true);
   }
 
-  // Sees what it saw, and turns about what is as far away as this place.
-  turn_about(place: Vec3) {
-    const ahead = this.rotation.transformVector(Vec3.FORWARD);
-    const depth = place.clone().sub(this.position).dot(ahead);
-    this.look(this.position, ahead.mulScalar(depth).add(this.position));
-    this.update(0);
-  }
-
   look_from(side: Side | null) {
     if (side === this.side) return;
     if (!this.side) this.perspective = this.pose.clone();

@@ -144,9 +144,9 @@ export class Drawing {
       splat_picture: [width, height, eye.perspective ? 0 : 1, step > 1 ? 1.4 : 1],
       splat_highlight: [1.15, 0.72, 0.1],
       splat_part: [1, 1, 0, 0],
-      splat_air: eye.air?.depth ?? 0,
-      splat_photos: eye.air?.photos ?? nothing,
+      splat_photos: eye.air?.places ?? nothing,
       splat_photo_views: eye.air?.views ?? nothing,
+      splat_photo_edge: eye.air?.edge ?? 2,
     };
     for (const [name, value] of Object.entries(values)) this.device.scope.resolve(name).setValue(value);
     if (count === 0) return;

@@ -68,7 +68,7 @@ test('what the window shows from near is seen as large in every other picture', 
   const { camera } = stage;
   camera.look(new Vec3(0, 0, 1), new Vec3(0, 0, -1));
   camera.update(0);
-  for (const [shape, widest] of [[16 / 9, 1], [9 / 16, 1.25]] as const) {
+  for (const [shape, widest] of [[16 / 9, 1], [9 / 16, 1.5]] as const) {
     expect(frame(stage, all_bits(5000), shape).farther(new Quat())).toBe(1);
     expect(camera.widen).toBeLessThanOrEqual(widest);
   }

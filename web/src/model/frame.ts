@@ -7,13 +7,14 @@ import { Vec3, type Quat } from 'playcanvas';
 import type { Bits } from './bits';
 import type { Camera } from './camera';
 import { find_extent, sample } from './extent';
+import { find_aim, sights } from './photos';
 import { placing } from './place';
 import type { Stage } from './stage';
 
 const margin = 1.06;
 const usual = 1.6; // the shape of the window, where views are chosen
 const narrowest = 0.45; // pictures that are narrower would be distorted above and below
-const most_widened = 1.25; // where the model goes on
+const most_widened = 1.5; // where the model goes on
 
 // A picture's width, in parts of its height.
 export const shape_of = ({ clientWidth, clientHeight }: HTMLCanvasElement) => clientWidth / clientHeight || 1;
@@ -28,21 +29,31 @@ export interface Framing {
 export function frame(stage: Stage, kept: Bits, shape: number): Framing {
   const { camera, centres, placement, photos } = stage;
   camera.widen = 1;
-  const all = sample(centres, kept, placing(placement));
-  const seen = find_seen(all, camera);
+  const world = placing(placement);
+  const all = sample(centres, kept, world);
+  const before_eye = in_picture(all, camera);
+  const seen = before_eye.filter(({ x, y }) => Math.abs(x) <= usual && Math.abs(y) <= 1);
   if (seen.length === 0) return { middle: camera.target, farther: () => 1 };
-  const depth = part_of(seen.map(({ z }) => z), 0.4);
-  const place = new Vec3(part_of(seen.map(({ x }) => x), 0.5), part_of(seen.map(({ y }) => y), 0.5), 0).mulScalar(depth * camera.half_height);
-  const middle = camera.view_matrix().invert().transformPoint(place.sub(new Vec3(0, 0, depth)));
+  const is_whole = seen.length >= (photos.length > 0 ? 1 : 0.98) * all.length;
+  // What the photographers looked at, if that is what the user looks at, and not cut away.
+  const { target, distance, half_height } = camera;
+  const is_meant = (place: Vec3) =>
+    in_picture([place], camera).some(({ x, y, z }) => {
+      const around = all.filter((each) => each.distance(place) < z * half_height);
+      return Math.hypot(x, y) < 0.6 && around.length > 0.01 * all.length;
+    });
+  const aims = is_whole ? [] : [find_aim(sights(photos, world), target, distance), target];
+  const middle = aims.find(is_meant) ?? find_middle(seen, camera);
 
   const aside = seen.map(({ x }) => Math.abs(x));
-  if (seen.length < (photos.length > 0 ? 1 : 0.98) * all.length) {
-    // As wide as something even would be that is so far to the side on average.
+  if (!is_whole) {
+    // As wide as something even would be that is so far to the side on average. Not where that shows emptiness.
     const wide = Math.min(usual, (2 * aside.reduce((sum, x) => sum + x, 0)) / aside.length);
-    camera.widen = Math.min(most_widened, Math.max(1, wide / shape));
+    const high = part_of(before_eye.filter(({ x }) => Math.abs(x) <= shape).map(({ y }) => Math.abs(y)), 0.98) ?? 1;
+    camera.widen = Math.max(1, Math.min(wide / shape, high, most_widened));
     return { middle, farther: () => 1 };
   }
-  camera.widen = Math.max(1, (margin * part_of(aside, 0.995)) / Math.max(shape, narrowest));
+  camera.widen = Math.max(1, (margin * part_of(aside, 0.995)!) / Math.max(shape, narrowest));
   const { places } = find_subject(stage, kept);
   const from = camera.position.clone().sub(middle);
   const needs = (way: Vec3) => whole_from(places, camera, middle, way.clone().normalize(), shape);
@@ -50,15 +61,21 @@ export function frame(stage: Stage, kept: Bits, shape: number): Framing {
   return { middle, farther: (turn) => Math.max(1, needs(turn.transformVector(from)) / enough) };
 }
 
-const part_of = (values: number[], part: number) => values.sort((a, b) => a - b)[Math.floor(part * values.length)]!;
+const part_of = (values: number[], part: number) => values.sort((a, b) => a - b)[Math.floor(part * values.length)];
 
-// What the window shows: to the right and up, in parts of half the picture's height, and how far away.
-function find_seen(places: Vec3[], camera: Camera): Vec3[] {
+function find_middle(seen: Vec3[], camera: Camera): Vec3 {
+  const [right, up, depth] = (['x', 'y', 'z'] as const).map((axis) => part_of(seen.map((place) => place[axis]), 0.5)!);
+  const high = depth! * camera.half_height;
+  return camera.view_matrix().invert().transformPoint(new Vec3(right! * high, up! * high, -depth!));
+}
+
+// To the right and up, in parts of half the picture's height, and how far away.
+function in_picture(places: Vec3[], camera: Camera): Vec3[] {
   const to_eye = camera.view_matrix();
   return places.flatMap((place) => {
     const { x, y, z } = to_eye.transformPoint(place);
     const high = -z * camera.half_height;
-    return z < 0 && Math.abs(y) <= high && Math.abs(x) <= usual * high ? [new Vec3(x / high, y / high, -z)] : [];
+    return z < 0 ? [new Vec3(x / high, y / high, -z)] : [];
   });
 }
 

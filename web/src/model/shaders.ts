@@ -33,9 +33,9 @@ uniform mat4 splat_projection;
 uniform vec3 splat_camera;      // in the file's coordinates
 uniform vec4 splat_picture;     // width and height in pixels, 1 without perspective, size of a splat
 uniform vec3 splat_highlight;
-uniform float splat_air;        // how far before the eye there is only what photos show; 0 where nobody knows
-uniform mat4 splat_photos;      // four photos that were taken about here: their places, and how much each counts
-uniform mat4 splat_photo_views; // where they look, and the cosine of how far aside
+uniform mat4 splat_photos;      // four that were taken near the eye: their places, and how much each counts
+uniform mat4 splat_photo_views; // where they look, and how far away begins what they show
+uniform float splat_photo_edge; // the cosine of how far aside they show something; 2 where there are none
 
 vec2 parts(uint bits, float from, float range) {
   return vec2(bits & 65535u, bits >> 16) * (range / 65535.0) + from;
@@ -49,14 +49,17 @@ bool has(usampler2D bits, uint splat) {
   return (texelFetch(bits, ivec2(at % ${texture_width}u, at / ${texture_width}u), 0).r >> (splat & 7u) & 1u) != 0u;
 }
 
-// How much of it those photos show.
-float photographed(vec3 centre) {
-  float shown = 0.0;
+// Before what the photos show there is nothing that they don't show.
+float seen_in_photos(vec3 centre) {
+  if (splat_photo_edge > 1.0) return 1.0;
+  float seen = 0.0;
   for (int i = 0; i < 4; ++i) {
-    float aside = dot(normalize(centre - splat_photos[i].xyz), splat_photo_views[i].xyz);
-    shown += splat_photos[i].w * smoothstep(0.0, 0.05, aside - splat_photo_views[i].w);
+    vec3 way = centre - splat_photos[i].xyz;
+    float depth = dot(way, splat_photo_views[i].xyz);
+    float shown = smoothstep(0.0, 0.05, depth / length(way) - splat_photo_edge);
+    seen += splat_photos[i].w * max(shown, smoothstep(0.9, 1.0, depth / splat_photo_views[i].w));
   }
-  return smoothstep(0.5, 0.95, shown);
+  return smoothstep(0.5, 0.95, seen);
 }
 
 #if BANDS > 0
@@ -104,7 +107,7 @@ void main(void) {
   uvec4 form = texelFetch(splat_form, at, 0);
   vec2 rest = parts(form.w, ${colours.from.toFixed(1)}, ${colours.range.toFixed(1)});
   float alpha = float(form.w >> 16) / 65535.0;
-  if (-view.z < splat_air) alpha *= mix(photographed(centre), 1.0, smoothstep(0.8, 1.0, -view.z / splat_air));
+  alpha *= seen_in_photos(centre);
   if (alpha <= 1.0 / 255.0) return;
 
   // The three axes of the splat, as they lie in the picture.

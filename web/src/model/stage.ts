@@ -5,7 +5,7 @@ import { all_bits, no_bits, type Bits } from './bits';
 import { Camera } from './camera';
 import { Drawing, type Eye } from './drawing';
 import { pack_splats, type PackedSplats } from './pack';
-import { find_air, type Photo } from './photos';
+import { find_air, type ClearSight, type Photo } from './photos';
 import { placing, unplaced, type Placement } from './place';
 import { read_splats, type SplatLayout } from './read';
 import { find_solids, type Solids } from './vantage';
@@ -26,7 +26,7 @@ export class Stage {
   // The graphics card was away and has forgotten the model: it has to be loaded again.
   on_lost = () => {};
   photos: Photo[] = []; // of the capture; none where nobody knows them
-  clears_air = false; // what floats before the eye, and isn't in photos that were taken there, isn't drawn
+  clear_sights: ClearSight[] = []; // what floats before them, and isn't in them, isn't drawn
   background = new Color().fromString('#191b1d');
   model: SplatLayout | null = null;
   solids: Solids = { numbers: [], sizes: [] };
@@ -237,13 +237,13 @@ export class Stage {
     const to_view = camera.view_matrix().mul(world);
     // Without perspective everything is seen from the same direction.
     const far = camera.rotation.transformVector(Vec3.BACK).mulScalar(1e5 * camera.distance).add(camera.target);
-    const to_file = world.clone().invert();
+    const position = world.invert().transformPoint(camera.side ? far : camera.position);
     return {
       to_view,
       projection: camera.projection_matrix(aspect),
-      position: to_file.transformPoint(camera.side ? far : camera.position),
+      position,
       perspective: !camera.side,
-      air: this.clears_air && !camera.side ? find_air(this.photos, to_file, camera) : null,
+      air: camera.side ? null : find_air(this.clear_sights, position, camera.half_height / camera.widen),
     };
   }
 }

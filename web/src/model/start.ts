@@ -4,7 +4,7 @@ import { Quat, Vec3, type Mat4 } from 'playcanvas';
 import { all_bits, type Bits } from './bits';
 import { find_earlier_up, level, sample } from './extent';
 import { find_subject, shape_of, whole_from } from './frame';
-import { looks_at } from './photos';
+import { looks_at, sights } from './photos';
 import { placing, unplaced, type Placement, type Triple } from './place';
 import type { Stage } from './stage';
 import { find_vantage, type Vantage } from './vantage';
@@ -103,12 +103,10 @@ export function show_all(stage: Stage, kept: Bits, smooth = true, handles: Vec3[
 }
 
 function photographed_side({ photos, placement }: Stage, middle: Vec3, side: Vec3): Vec3 {
-  const world = placing(placement);
-  const middle_in_file = world.clone().invert().transformPoint(middle);
   let [nearest, best] = [side, -1];
-  for (const photo of photos) {
-    if (!looks_at(photo, middle_in_file)) continue;
-    const theirs = world.transformPoint(new Vec3(photo.position)).sub(middle).normalize();
+  for (const photo of sights(photos, placing(placement))) {
+    if (!looks_at(photo, middle)) continue;
+    const theirs = photo.eye.sub(middle).normalize();
     if (theirs.dot(side) > best) [nearest, best] = [theirs, theirs.dot(side)];
   }
   return best > 0.7 ? side : nearest;

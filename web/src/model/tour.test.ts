@@ -65,9 +65,12 @@ describe('the eye stays where photos were taken', () => {
   });
 });
 
-test('what was kept of a model stays in its place of the picture', () => {
-  const toy = lawn.filter((_, i) => i % 2 === 0).map((place) => place.clone().mulScalar(0.5).add(new Vec3(0.6, 0.2, -0.5)));
-  const middle = new Vec3(0.6, 0.2, -0.5);
+test.each([
+  ['small', 0.5],
+  ['larger than the picture', 3],
+])('what was kept of a model stays in its place of the picture (%s)', (_what, size) => {
+  const middle = new Vec3(0.6, 0.2, -1.5);
+  const toy = lawn.filter((_, i) => i % 2 === 0).map((place) => place.clone().mulScalar(size).add(middle));
   const places = film(toy, steps(0, 350, 10).map((angle) => ({ at: around(angle), to: Vec3.ZERO }))).map(({ to_eye }) => to_eye.transformPoint(middle));
   for (const { x, y, z } of places) {
     expect(x / z).toBeCloseTo(places[0]!.x / places[0]!.z, 1);

@@ -1,11 +1,11 @@
 // A smooth way round what is looked at, for videos and for pages that play. It begins and ends with the view
 // that is seen now, and leads the eye along where photos were taken. Where nobody knows any, it keeps out of
 // what stands about.
-import { Quat, Vec3 } from 'playcanvas';
+import { Mat4, Quat, Vec3 } from 'playcanvas';
 import type { Bits } from './bits';
 import { sample } from './extent';
 import { frame, shape_of } from './frame';
-import { looks_at } from './photos';
+import { find_clear_sights, looks_at, sights } from './photos';
 import { placing } from './place';
 import type { Stage } from './stage';
 import { find_way } from './way';
@@ -26,42 +26,44 @@ export type Tour = (part: number | null) => void;
 
 // For pictures of this shape.
 export function plan_tour(stage: Stage, kept: Bits, shape = shape_of(stage.canvas)): Tour {
-  const { camera, centres, placement, photos, clears_air } = stage;
+  const { camera, centres, placement, photos, clear_sights } = stage;
   camera.look_from(null);
   camera.update(0);
-  const { target, widen, distance } = camera;
-  const seen_from = camera.position.clone();
-  const eye = seen_from.clone();
+  const { position, target, widen, distance } = camera;
+  const [seen_from, eye] = [position.clone(), position.clone()];
   // From straight above nobody could tell which way it turns.
   if (eye.y - target.y > 0.9999 * distance) eye.add(camera.rotation.transformVector(Vec3.DOWN).mulScalar(0.02 * distance));
+  const ahead = target.clone().sub(eye).normalize();
   const { middle, farther } = frame(stage, kept, shape);
   const from = eye.clone().sub(middle);
+  ahead.mulScalar(-ahead.dot(from)); // as far away as the middle: whoever takes hold there turns about that
+  const right = camera.rotation.transformVector(Vec3.RIGHT);
+  if (shape < 1) ahead.sub(right.mulScalar(right.dot(from))); // there is no room beside it
 
   const world = placing(placement);
-  const stood: Vec3[] = []; // where others stood who looked at it, as seen from its middle
-  const looked: Vec3[] = []; // where others looked who stood here
-  const middle_in_file = world.clone().invert().transformPoint(middle);
-  for (const photo of photos) {
-    const place = world.transformPoint(new Vec3(photo.position));
-    if (looks_at(photo, middle_in_file)) stood.push(place.clone().sub(middle));
-    if (place.distance(eye) < 0.3 * distance) looked.push(world.transformVector(new Vec3(photo.forward)).normalize().mulScalar(distance));
-  }
-  const round = photos.length
+  const to_file = world.clone().invert();
+  const clear = find_clear_sights(sights(photos, Mat4.IDENTITY), sample(centres, kept, Mat4.IDENTITY), to_file.transformPoint(middle), camera.half_height / camera.widen);
+  const all = sights(photos, world);
+  // Where others stood who looked at it, and where others looked who stood here.
+  const stood = all.filter((photo) => looks_at(photo, middle)).map((photo) => photo.eye.clone().sub(middle));
+  const looked = all.filter((photo) => photo.eye.distance(eye) < 0.3 * distance).map((photo) => photo.ahead.mulScalar(ahead.length()));
+  const round = photos.length > 0
     ? find_way(from, stood, between_photos)
     : find_way(from, find_empty(sample(centres, kept, world), middle, from), step);
-  const about = find_way(target.clone().sub(eye), looked, between_photos);
+  const about = find_way(ahead, looked, between_photos);
   // Who photographs a room stands in it.
   const [way, centre] = about.reach > 2 * round.reach ? [about, eye] : [round, middle];
 
   return (part) => {
-    stage.clears_air = part !== null || clears_air;
+    stage.clear_sights = part === null ? clear_sights : clear;
     if (part === null) {
       camera.widen = widen;
       return camera.look(seen_from, target);
     }
     const { turn, scale } = way.at(part);
     const moved = (place: Vec3) => turn.transformVector(place.clone().sub(centre)).mulScalar(scale * farther(turn)).add(centre);
-    camera.look(moved(eye), moved(target));
+    const to = moved(eye);
+    camera.look(to, turn.transformVector(ahead).mulScalar(scale * farther(turn)).add(to));
   };
 }
 
