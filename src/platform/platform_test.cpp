@@ -21,6 +21,7 @@
 #include "platform/files.h"
 #include "platform/network.h"
 #include "platform/never_anew.h"
+#include "platform/processors.h"
 #include "platform/random.h"
 #include "platform/temporary_folder.h"
 #include "platform/test_disk.h"
@@ -306,6 +307,29 @@ TEST(Random, IdsAreVersionFour) {
   EXPECT_NE(a, b);
   EXPECT_EQ(a[14], '4');
   EXPECT_THAT("89ab", testing::HasSubstr(a.substr(19, 1)));
+}
+
+TEST(Processors, OnesOwnLoadIsKnown) {
+  const auto becomes = [](uint64_t running) {  // threads need a moment to begin and to end
+    for (int i = 0; i < 2000 && own_running_threads() != running; ++i)
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    return own_running_threads() == running;
+  };
+  ASSERT_TRUE(becomes(1));
+  std::atomic<bool> ends = false;
+  std::vector<std::jthread> threads;
+  for (int i = 0; i < 3; ++i)
+    threads.emplace_back([&] {
+      while (!ends) continue;
+    });
+  const pid_t child = ::fork();
+  while (child == 0 && !ends) continue;  // until it is killed
+  EXPECT_TRUE(becomes(5));
+  ends = true;
+  ::kill(child, SIGKILL);
+  EXPECT_EQ(::waitpid(child, nullptr, 0), child);
+  threads.clear();
+  EXPECT_TRUE(becomes(1));
 }
 
 TEST(Network, ClosedConnectionsAreNobodys) {

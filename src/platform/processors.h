@@ -1,10 +1,15 @@
 // How much of the processor a program gets.
 #pragma once
 
+#include <cstdint>
+
 namespace torvane::platform {
 
 // As many threads as would do on an idle machine what all threads of this one do for a program
-// beside everything else that wants to run now.
+// beside everything that other programs do at this moment. Looks for a tenth of a second.
 double free_threads();
+
+// Threads of this program, and of those that it has started, that run or wait for a processor.
+uint64_t own_running_threads();
 
 }  // namespace torvane::platform

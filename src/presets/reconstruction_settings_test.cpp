@@ -39,10 +39,24 @@ TEST(TimeBaseline, GrowsWithTheWork) {
   EXPECT_GT(estimate_pairs({{100, true}, {200, true}}), estimate_pairs({{101, true}, {200, true}}));
   const auto photos = [&](uint64_t pairs) {
     return estimate_generation_millis(250, kBalanced, ProjectInputType::kImages, 1920, preset,
-                                      ProcessorWork{8}, pairs);
+                                      ProcessorWork{8}, {.pairs = pairs});
   };
   EXPECT_GT(photos(estimate_pairs({{250, false}})),
             photos(estimate_pairs({{250, true}})) + 600'000);
+
+  // Measured: 207 photos of 12 MP by four threads, of which memory allows one to find features.
+  constexpr double kMinute = 60'000;
+  const auto steps = [&](const CaptureWork& work) {
+    return estimate_step_times(207, kBalanced, ProjectInputType::kImages, 4000, preset,
+                               ProcessorWork{.threads = 4, .feature_threads = 1}, work);
+  };
+  const StepTimes all_pairs = steps({.pairs = estimate_pairs({{207, false}})});
+  EXPECT_NEAR(all_pairs.matching / kMinute, 71, 10);
+  EXPECT_NEAR(all_pairs.features / kMinute, 28, 6);
+  // Also the frames of a video that are not chosen are decoded: here 4K, for ten minutes.
+  const uint64_t pixels = uint64_t{10} * 60 * 30 * 3840 * 2160;
+  EXPECT_GT(steps({.video_pixels = pixels}).pictures, steps({}).pictures + 3 * kMinute);
+
   EXPECT_EQ(estimate_generation_millis(UINT64_MAX, kHigh, video, 0, {}), UINT64_MAX);
 }
 

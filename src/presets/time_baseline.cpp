@@ -9,9 +9,19 @@
 namespace torvane::presets {
 namespace {
 
-// So many threads of a processor are as fast as the machine that the costs below are of. Measured
-// with COLMAP 4.2 and the engine kit's trainer.
-constexpr double kForPictures = 40, kForReconstruction = 4, kForTraining = 12;
+// So many threads of a processor are as fast as the machine that the costs of a card are of.
+constexpr double kForReconstruction = 4, kForTraining = 12;
+
+// In milliseconds of one thread, measured with COLMAP 4.2 on photos: finding the features of a
+// picture, and more for each million pixels; and decoding a million pixels of a video, once for the
+// times of its frames and once for the frames.
+constexpr double kPicture = 100, kMegapixel = 1750, kVideoMegapixel = 7;
+// The same of a pair with so many features in each picture. Most pairs of a large capture show
+// nothing in common, and those take longest.
+double compare(double features) { return features * (0.02 + features * 5.5e-6); }
+
+// COLMAP finds more than the most that it is told, where there is as much to find.
+constexpr double kMostFound = 1.25, kFoundInMegapixel = 8000;
 
 // The engines of a step take so long to start.
 constexpr double kStart = 3000;
@@ -36,7 +46,7 @@ StepTimes estimate_step_times(uint64_t frames, Quality tier, ProjectInputType in
                               uint32_t image_width,
                               const std::optional<ResolvedBrushTrainingPreset>& preset,
                               const std::optional<ProcessorWork>& processor,
-                              std::optional<uint64_t> pairs) {
+                              const CaptureWork& work) {
   const double n = std::max<uint64_t>(frames, 1);
   // The pixels of an image reduced to this longer edge, in units of one of 1920.
   const auto area = [&](uint32_t edge) {
@@ -50,27 +60,38 @@ StepTimes estimate_step_times(uint64_t frames, Quality tier, ProjectInputType in
   const double taking_frames =
       input == ProjectInputType::kImages ? n * 10 : n * 30 * area(settings.working_max_edge);
   const double features = n * (40 + 60 * area(settings.sfm_max_image_size));
-  const double compared = pairs ? static_cast<double>(*pairs) : n * kPairsInSequence;
-  const double matching = compared * 5 * settings.automatic.sfm_max_features / 8192;
+  const double pairs = work.pairs ? static_cast<double>(*work.pairs) : n * kPairsInSequence;
+  const double matching = pairs * 5 * settings.automatic.sfm_max_features / 8192;
   const double reconstruction = n * 400 * (1 + n / 1000);
   const double steps = training.total_steps * (10 + 20 * area(training.max_resolution));
-  const auto slower = [&](double threads) {
-    return processor ? std::max(threads / processor->threads, 1.0) : 1;
-  };
-  return {.pictures = kStart + taking_frames,
-          .features = kStart + slower(kForPictures) * features,
-          .matching = kStart + slower(kForPictures) * matching,
+  if (!processor)
+    return {.pictures = kStart + taking_frames,
+            .features = kStart + features,
+            .matching = kStart + matching,
+            .cameras = kStart + reconstruction,
+            .training = kStart + steps};
+
+  const double threads = processor->threads;
+  const auto slower = [&](double as_fast) { return std::max(as_fast / threads, 1.0); };
+  const double megapixels = 2.5 * area(settings.sfm_max_image_size);
+  const double found =
+      std::min(kMostFound * settings.automatic.sfm_max_features, kFoundInMegapixel * megapixels);
+  const double decoding = kVideoMegapixel * static_cast<double>(work.video_pixels) / 1e6;
+  return {.pictures = kStart + taking_frames + decoding / threads,
+          .features = kStart + n * (kPicture + kMegapixel * megapixels) /
+                                   std::min(threads, processor->feature_threads),
+          .matching = kStart + pairs * compare(found) / threads,
           .cameras = kStart + slower(kForReconstruction) * reconstruction,
-          .training = kStart + (processor && processor->trains ? slower(kForTraining) : 1) * steps};
+          .training = kStart + (processor->trains ? slower(kForTraining) : 1) * steps};
 }
 
 uint64_t estimate_generation_millis(uint64_t frames, Quality tier, ProjectInputType input,
                                     uint32_t image_width,
                                     const std::optional<ResolvedBrushTrainingPreset>& preset,
                                     const std::optional<ProcessorWork>& processor,
-                                    std::optional<uint64_t> pairs) {
+                                    const CaptureWork& work) {
   const StepTimes times =
-      estimate_step_times(frames, tier, input, image_width, preset, processor, pairs);
+      estimate_step_times(frames, tier, input, image_width, preset, processor, work);
   return to_count(std::round(times.pictures + times.features + times.matching + times.cameras +
                              times.training + kPublicationMillis));
 }

@@ -2,6 +2,8 @@
 // it.
 #pragma once
 
+#include <limits>
+
 #include "presets/training_preset.h"
 
 namespace torvane::presets {
@@ -17,6 +19,15 @@ uint64_t estimate_pairs(const std::vector<MatchedCapture>& captures);
 struct ProcessorWork {
   double threads = 1;
   bool trains = true;  // else it only finds the cameras
+  // For so many there is memory while features are found.
+  double feature_threads = std::numeric_limits<double>::infinity();
+};
+
+// What captures ask for beyond the number of their pictures.
+struct CaptureWork {
+  std::optional<uint64_t> pairs;  // that will be compared; without them it is a video
+  // In all frames of all videos: each is decoded, whether it is chosen or not.
+  uint64_t video_pixels = 0;
 };
 
 // What the steps of a generation take, in milliseconds. Publishing the model always takes as long.
@@ -30,18 +41,17 @@ struct StepTimes {
   }
 };
 
-// Without a preset that of the tier with automatic optimisation off is taken. Without pairs it is a
-// video.
+// Without a preset that of the tier with automatic optimisation off is taken.
 StepTimes estimate_step_times(uint64_t frames, Quality tier, ProjectInputType input,
                               uint32_t image_width,
                               const std::optional<ResolvedBrushTrainingPreset>& preset,
                               const std::optional<ProcessorWork>& processor = {},
-                              std::optional<uint64_t> pairs = {});
+                              const CaptureWork& work = {});
 // All of them together.
 uint64_t estimate_generation_millis(uint64_t frames, Quality tier, ProjectInputType input,
                                     uint32_t image_width,
                                     const std::optional<ResolvedBrushTrainingPreset>& preset,
                                     const std::optional<ProcessorWork>& processor = {},
-                                    std::optional<uint64_t> pairs = {});
+                                    const CaptureWork& work = {});
 
 }  // namespace torvane::presets

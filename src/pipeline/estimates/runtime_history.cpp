@@ -32,15 +32,17 @@ std::optional<BrushTrainingProfile> trainer_profile(const PipelineStateFile& sta
   return std::nullopt;
 }
 
-std::optional<uint64_t> compared_pairs(const PipelineStateFile& state) {
-  if (!state.inputs) return std::nullopt;
+presets::CaptureWork capture_work(const PipelineStateFile& state) {
+  if (!state.inputs) return {};
   std::vector<presets::MatchedCapture> captures;
+  uint64_t video_pixels = 0;
   for (const PreparedCapture& source : state.inputs->sources) {
     const CaptureInput* capture = find_capture(state.inputs->request, source.id);
-    if (!capture) return std::nullopt;
+    if (!capture) return {};
     captures.push_back(matched_capture(*capture, source.names.size(), state.preset));
+    if (source.video) video_pixels += count_video_pixels(*source.video);
   }
-  return presets::estimate_pairs(captures);
+  return {.pairs = presets::estimate_pairs(captures), .video_pixels = video_pixels};
 }
 
 }  // namespace
@@ -53,6 +55,10 @@ presets::MatchedCapture matched_capture(const CaptureInput& capture, uint64_t pi
   const auto order = presets::choose_image_matching(quality, true, type, pictures,
                                                     capture.image_matching_strategy);
   return {.pictures = pictures, .sequential = order.sequential};
+}
+
+uint64_t count_video_pixels(const engines::VideoInfo& video) {
+  return video.total_frames * video.width * video.height;
 }
 
 Result<std::vector<FinishedRun>> collect_runtime_history() {
@@ -68,7 +74,7 @@ Result<std::vector<FinishedRun>> collect_runtime_history() {
     runs.push_back({.from_images = metadata->input_type == ProjectInputType::kImages,
                     .quality = metadata->quality,
                     .frame_count = frame_count(*metadata, *state),
-                    .pairs = compared_pairs(*state),
+                    .work = capture_work(*state),
                     .duration_ms = *metadata->duration_ms,
                     .working_width = working_width(*state),
                     .profile = trainer_profile(*state),

@@ -3,6 +3,7 @@
 
 #include "base/enumerations.h"
 #include "base/result.h"
+#include "engines/video_info.h"
 #include "pipeline/inputs/generation_inputs.h"
 #include "presets/time_baseline.h"
 
@@ -12,7 +13,7 @@ struct FinishedRun {
   bool from_images = false;
   Quality quality = Quality::kFast;
   uint64_t frame_count = 0;
-  std::optional<uint64_t> pairs;  // of frames that were compared, about
+  presets::CaptureWork work;
   uint64_t duration_ms = 0;
   uint32_t working_width = 0;
   std::optional<BrushTrainingProfile> profile;
@@ -23,6 +24,8 @@ struct FinishedRun {
 // How the pictures of one capture among several are compared with each other.
 presets::MatchedCapture matched_capture(const CaptureInput& capture, uint64_t pictures,
                                         Quality quality);
+
+uint64_t count_video_pixels(const engines::VideoInfo& video);
 
 // Without imports and reshoots: they reuse work. Projects that can't be read are passed over.
 Result<std::vector<FinishedRun>> collect_runtime_history();

@@ -10,7 +10,8 @@ JSON_RECORD(RuntimeEstimate, required("estimatedMs", &RuntimeEstimate::estimated
             required("upperBoundMs", &RuntimeEstimate::upper_bound_ms),
             required("confidence", &RuntimeEstimate::confidence),
             required("sampleCount", &RuntimeEstimate::sample_count),
-            required("basis", &RuntimeEstimate::basis));
+            required("basis", &RuntimeEstimate::basis),
+            sparse("warning", &RuntimeEstimate::warning));
 
 namespace {
 
@@ -32,7 +33,7 @@ double slowness(const FinishedRun& run, const std::optional<presets::ProcessorWo
   if (run.profile) preset = presets::brush_profile_preset(*run.profile, {}, {});
   const uint64_t baseline =
       presets::estimate_generation_millis(run.frame_count, run.quality, input_type(run.from_images),
-                                          run.working_width, preset, processor, run.pairs);
+                                          run.working_width, preset, processor, run.work);
   return std::clamp(static_cast<double>(run.duration_ms) / std::max<uint64_t>(baseline, 1), 0.15,
                     5.0);
 }
@@ -93,7 +94,7 @@ RuntimeEstimate estimate_generation_time(const PlannedRun& run, const Runs& hist
   const Samples samples = choose_samples(run, history);
   const uint64_t baseline =
       presets::estimate_generation_millis(run.frame_count, run.quality, input_type(run.from_images),
-                                          run.working_width, run.preset, run.processor, run.pairs);
+                                          run.working_width, run.preset, run.processor, run.work);
   const double slowness = median_slowness(samples.runs, run.processor);
   const double estimate = std::max(std::round(static_cast<double>(baseline) * slowness), 1000.0);
 
@@ -114,7 +115,7 @@ RuntimeEstimate estimate_generation_time(const PlannedRun& run, const Runs& hist
           .basis = basis(run, samples),
           .steps = presets::estimate_step_times(run.frame_count, run.quality,
                                                 input_type(run.from_images), run.working_width,
-                                                run.preset, run.processor, run.pairs) *
+                                                run.preset, run.processor, run.work) *
                    slowness};
 }
 

@@ -12,7 +12,7 @@ struct PlannedRun {
   Quality quality = Quality::kFast;
   std::optional<uint64_t> video_frames;  // where all pictures come from one video
   uint64_t frame_count = 0;              // that will be worked on
-  std::optional<uint64_t> pairs;         // of them, that will be compared
+  presets::CaptureWork work;
   uint32_t working_width = 0;
   std::optional<presets::ResolvedBrushTrainingPreset> preset;
   std::optional<uint32_t> calibration_key;
@@ -29,6 +29,7 @@ struct RuntimeEstimate {
   EstimateConfidence confidence = EstimateConfidence::kLow;
   uint64_t sample_count = 0;
   std::string basis;         // what it rests on, for the user
+  std::string warning;       // what the user should know before the start
   presets::StepTimes steps;  // of the whole run; for the forecast while it runs
 
   static const json::Type& json();

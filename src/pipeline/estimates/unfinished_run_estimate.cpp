@@ -111,6 +111,7 @@ Result<RuntimeEstimate> estimate_unfinished_run(const engines::EnginePaths& engi
   if (!estimate) return fail("The saved task inputs are missing");
 
   const PipelineStage next = next_stage(state);
+  if (next > PipelineStage::kExtractingFeatures) estimate->warning.clear();
   for (uint64_t* time :
        {&estimate->estimated_ms, &estimate->lower_bound_ms, &estimate->upper_bound_ms})
     *time = std::max<uint64_t>(

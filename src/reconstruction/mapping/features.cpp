@@ -1,5 +1,6 @@
 #include "reconstruction/mapping/features.h"
 
+#include <cmath>
 #include <thread>
 
 #include "base/numbers.h"
@@ -20,21 +21,25 @@ namespace {
 
 using engines::add_option;
 
-// Nothing where all threads have enough memory, as they mostly have.
-std::optional<uint64_t> choose_threads(const FeatureExtraction& extraction,
-                                       const std::string& first_picture) {
+// Without a card. Nothing where all threads have enough memory, as they mostly have.
+std::optional<uint64_t> stay_within_memory(FeatureExtraction& extraction,
+                                           const std::string& first_picture,
+                                           const process::RunContext& run) {
   constexpr uint32_t kDefaultImageSize = 3200;  // COLMAP's
   const auto picture = media::read_image_projection_info(extraction.images / first_picture);
   if (extraction.gpu || !picture) return std::nullopt;
-  const uint64_t threads = threads_within_memory(
-      picture->stored_size, extraction.max_image_size.value_or(kDefaultImageSize),
-      platform::free_memory() / 4 * 3);
+  const uint32_t wanted = extraction.max_image_size.value_or(kDefaultImageSize);
+  const auto [threads, max_image_size] = limits_within_free_memory(picture->stored_size, wanted);
+  if (max_image_size < wanted) {
+    extraction.max_image_size = max_image_size;
+    run.report({.message = std::string(kSmallerForMemory), .warning = true});
+  }
   if (threads >= std::thread::hardware_concurrency()) return std::nullopt;
   return threads;
 }
 
 std::vector<std::string> feature_extractor_args(const FeatureExtraction& extraction,
-                                                const std::string& first_picture,
+                                                std::optional<uint64_t> threads,
                                                 engines::ColmapCliFamily family) {
   const std::string group = engines::extraction_options(family);
   std::vector<std::string> arguments = {"feature_extractor"};
@@ -53,7 +58,7 @@ std::vector<std::string> feature_extractor_args(const FeatureExtraction& extract
   add_option(arguments, group + ".use_gpu", extraction.gpu.has_value());
   add_option(arguments, group + ".max_image_size", extraction.max_image_size);
   add_option(arguments, "--SiftExtraction.max_num_features", extraction.max_features);
-  add_option(arguments, group + ".num_threads", choose_threads(extraction, first_picture));
+  add_option(arguments, group + ".num_threads", threads);
   add_option(arguments, group + ".gpu_index", extraction.gpu);
   add_option(arguments, "--ImageReader.mask_path", extraction.masks);
   if (new_camera) {
@@ -67,16 +72,26 @@ std::vector<std::string> feature_extractor_args(const FeatureExtraction& extract
 
 }  // namespace
 
-uint64_t threads_within_memory(media::PictureSize picture, uint32_t max_image_size,
-                               uint64_t memory) {
+ExtractionLimits limits_within_memory(media::PictureSize picture, uint32_t max_image_size,
+                                      uint64_t memory) {
   // Measured with COLMAP 4.2. Of the picture as it is, and as it is worked on: in twice its width
   // and height, at several sharpnesses.
   constexpr double kStoredPixel = 3, kWorkedPixel = 290;
-  const double pixels = double{1} * picture.width * picture.height;
-  const double scale =
-      std::min(1.0, double{1} * max_image_size / std::max({picture.width, picture.height, 1u}));
+  constexpr uint32_t kSmallest = 800;  // smaller ones show too little
+  const double pixels = std::max(double{1} * picture.width * picture.height, 1.0);
+  const double edge = std::max({picture.width, picture.height, 1u});
+  const double scale = std::min(1.0, max_image_size / edge);
+  const double available = static_cast<double>(memory);
   const double each = pixels * (kStoredPixel + kWorkedPixel * scale * scale);
-  return std::max<uint64_t>(1, to_count(static_cast<double>(memory) / std::max(each, 1.0)));
+  if (each <= available || edge <= kSmallest)
+    return {std::max<uint64_t>(1, to_count(available / each)), max_image_size};
+  const double left = std::max(available / pixels - kStoredPixel, 0.0);
+  const auto fitting = static_cast<uint32_t>(edge * std::sqrt(left / kWorkedPixel));
+  return {1, std::min(max_image_size, std::max(fitting, kSmallest))};
+}
+
+ExtractionLimits limits_within_free_memory(media::PictureSize picture, uint32_t max_image_size) {
+  return limits_within_memory(picture, max_image_size, platform::free_memory() / 4 * 3);
 }
 
 Result<std::optional<media::PictureSize>> read_panorama_camera(const Path& database) {
@@ -101,8 +116,9 @@ Result<> run_colmap_feature_extractor(FeatureExtraction extraction, const engine
     extraction.existing_camera = TRY(find_begun_camera(extraction.database, names));
   const auto family = TRY(engines::colmap_cli_family(step.engines.colmap, run.cancel));
 
-  TRY(run_on_colmap_database(
-      extraction.database, feature_extractor_args(extraction, *names.begin(), family), step, run));
+  const auto threads = stay_within_memory(extraction, *names.begin(), run);
+  TRY(run_on_colmap_database(extraction.database,
+                             feature_extractor_args(extraction, threads, family), step, run));
   auto complete = validate_feature_database(extraction.database, names, run.cancel);
   if (!complete && !complete.error().is_cancelled())
     engines::append_colmap_explanation(step, complete.error().text());

@@ -24,9 +24,21 @@ struct FeatureExtraction {
 };
 
 // COLMAP works on one picture in each thread of the processor, and needs up to some GB for it. So
-// many threads have enough memory; at least one.
-uint64_t threads_within_memory(media::PictureSize picture, uint32_t max_image_size,
-                               uint64_t memory);
+// many threads have enough memory. Where not even one has, the pictures must be smaller for it.
+struct ExtractionLimits {
+  uint64_t threads = 1;
+  uint32_t max_image_size = 0;
+
+  bool operator==(const ExtractionLimits&) const = default;
+};
+ExtractionLimits limits_within_memory(media::PictureSize picture, uint32_t max_image_size,
+                                      uint64_t memory);
+// Within what is free now.
+ExtractionLimits limits_within_free_memory(media::PictureSize picture, uint32_t max_image_size);
+
+// What the user should know then.
+constexpr std::string_view kSmallerForMemory =
+    "空闲内存不多，会用缩小的图片计算相机位置。先关闭其他程序，模型可能会更好。";
 
 // The pictures are panoramas when `panorama` says so, or a file "panorama-camera.json" beside the
 // database. COLMAP passes over what it can't read, a picture or its mask, and reports success: here

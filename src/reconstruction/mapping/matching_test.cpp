@@ -47,17 +47,33 @@ class FeaturesAndMatches : public ScriptedColmap {
 
 TEST_F(FeaturesAndMatches, OnlyAsManyPicturesAtOnceAsFitIntoMemory) {
   constexpr uint64_t kGigabyte = 1'000'000'000;
-  EXPECT_EQ(threads_within_memory({4000, 3000}, 2400, 4 * kGigabyte), 3u);
-  EXPECT_EQ(threads_within_memory({3000, 4000}, 2400, 4 * kGigabyte), 3u);
-  EXPECT_EQ(threads_within_memory({7680, 3840}, 4096, 12 * kGigabyte), 4u);
-  EXPECT_EQ(threads_within_memory({7680, 3840}, 4096, kGigabyte), 1u);
-  EXPECT_GT(threads_within_memory({640, 360}, 2400, 4 * kGigabyte), 50u);
+  using Limits = ExtractionLimits;
+  EXPECT_EQ(limits_within_memory({4000, 3000}, 2400, 4 * kGigabyte), Limits(3, 2400));
+  EXPECT_EQ(limits_within_memory({3000, 4000}, 2400, 4 * kGigabyte), Limits(3, 2400));
+  EXPECT_EQ(limits_within_memory({7680, 3840}, 4096, 12 * kGigabyte), Limits(4, 4096));
+  EXPECT_GT(limits_within_memory({640, 360}, 2400, 4 * kGigabyte).threads, 50u);
+
+  // Not even one has room: the pictures are made as small as it needs, and no smaller.
+  const Limits smaller = limits_within_memory({4000, 3000}, 3200, 14 * kGigabyte / 10);
+  EXPECT_EQ(smaller.threads, 1u);
+  EXPECT_THAT(smaller.max_image_size, testing::AllOf(testing::Gt(2400u), testing::Lt(2600u)));
+  EXPECT_EQ(limits_within_memory({4000, 3000}, smaller.max_image_size, 14 * kGigabyte / 10),
+            smaller);
+  EXPECT_EQ(limits_within_memory({12000, 9000}, 2400, 0), Limits(1, 800));
+  EXPECT_EQ(limits_within_memory({640, 480}, 2400, 0), Limits(1, 2400)) << "they are small";
 
   write("pictures/1.jpg", media::fixtures::jpeg({40, 30}));
   FeatureExtraction extraction = pictures;
   EXPECT_THAT(extraction_line(extraction), testing::Not(HasSubstr("num_threads")));
   write("pictures/1.jpg", media::fixtures::png({1 << 30, 1 << 10}, 8, 2, ""));  // by its header
-  EXPECT_THAT(extraction_line(extraction), HasSubstr("--FeatureExtraction.num_threads 1 "));
+  std::vector<std::string> warnings;
+  run.progress = [&](const process::StepProgress& said) {
+    if (said.warning) warnings.push_back(said.message);
+  };
+  EXPECT_THAT(extraction_line(extraction),
+              testing::AllOf(HasSubstr("--FeatureExtraction.max_image_size 800 "),
+                             HasSubstr("--FeatureExtraction.num_threads 1 ")));
+  EXPECT_THAT(warnings, ElementsAre(kSmallerForMemory));
   extraction.gpu = 0;
   EXPECT_THAT(extraction_line(extraction), testing::Not(HasSubstr("num_threads")));
 }
