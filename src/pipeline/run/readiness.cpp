@@ -48,7 +48,7 @@ Result<ColmapAccelerationStatus> check_engines(const engines::EnginePaths& paths
 }
 
 std::string colmap_line(const TrainerGpuDevice& card, const ColmapAccelerationStatus& colmap) {
-  if (!card.colmap_compatible) return card.name + " 用于训练，COLMAP 使用 CPU";
+  if (!card.colmap_compatible) return card.name + " is used for training; COLMAP uses CPU";
   std::string facts = "驱动 " + card.driver.value_or("?");
   if (colmap.device && colmap.device->index == card.colmap_gpu_index)
     facts += "，Compute Capability " + colmap.device->compute_capability;
