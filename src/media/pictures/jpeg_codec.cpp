@@ -114,7 +114,8 @@ bool encode(const Picture& picture, Errors& errors, unsigned char*& bytes, unsig
 std::unexpected<Error> failure(const Errors& errors) {
   const bool too_large =
       errors.msg_code == JERR_OUT_OF_MEMORY || errors.msg_code == JERR_NO_BACKING_STORE;
-  return fail(Error::io(too_large ? IoKind::kOutOfMemory : IoKind::kInvalidData, errors.text));
+  return fail(too_large ? Error::io(IoKind::kOutOfMemory, kPictureTooLarge)
+                        : Error::io(IoKind::kInvalidData, errors.text));
 }
 
 }  // namespace

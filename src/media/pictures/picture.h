@@ -10,6 +10,7 @@ namespace torvane::media {
 
 // No picture may take more; what would is refused before memory is asked for.
 constexpr uint64_t kPictureMemoryLimit = 512 << 20;
+constexpr const char* kPictureTooLarge = "Image exceeds the 512 MiB decode limit";
 // Each holds a picture in several forms.
 constexpr size_t kDecodingThreads = 4;
 

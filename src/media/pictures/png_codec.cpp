@@ -98,8 +98,7 @@ Result<Picture> decode_png(std::string_view bytes) {
     picture.sample_bytes = png_get_bit_depth(session.png, session.info) / 8;
   }));
   const uint64_t size = uint64_t{picture.row_bytes()} * picture.size.height;
-  if (size > kPictureMemoryLimit)
-    return fail(Error::io(IoKind::kOutOfMemory, "picture is larger than the memory limit"));
+  if (size > kPictureMemoryLimit) return fail(Error::io(IoKind::kOutOfMemory, kPictureTooLarge));
   picture.samples.resize(size);
   std::vector<png_bytep> rows = rows_of(picture);
   TRY(session.run([&] {

@@ -194,11 +194,11 @@ Result<> check_pictures(const CaptureFiles& source) {
 
 // Neither project nor engines could name such a file.
 Result<> check_names(const CaptureFiles& source) {
+  const bool is_video = std::holds_alternative<VideoFile>(source.value);
+  const char* refusal = is_video ? "这个名称含有无法识别的字符" : "图片序列包含无法读取的文件名";
   for (const Path& path : TRY(list_capture_files(source)))
     if (!is_utf8(path.native()))
-      return fail(named(
-          FailureName::kUnreadableName,
-          Error::message("名称含有无法识别的字符，请重命名后重试：" + shown(path)).about(path)));
+      return fail(named(FailureName::kUnreadableName, Error::message(refusal)).about(path));
   return {};
 }
 
