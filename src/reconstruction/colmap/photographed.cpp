@@ -107,13 +107,18 @@ Result<Photographed> read_photographed(const Path& dataset) {
     ways.push_back(held(photo));
     all.cameras.push_back({camera_centre(photo.image), ways.back().forward});
   }
+  all.up = find_up(ways);
+  // The window has no tilted views, and things show little of themselves from straight above.
+  for (size_t i = 0; i < photos.size(); ++i) {
+    const double roll = dot(ways[i].right, all.up), tilt = dot(ways[i].forward, all.up);
+    photos[i].shared *= 2 - roll * roll - tilt * tilt;
+  }
   std::ranges::stable_sort(photos, std::greater(), &Photo::shared);
   for (const Photo& photo : photos) {
     const auto lens = lenses.find(photo.image.camera_id);
     if (lens == lenses.end()) continue;
     if (auto view = view_from(photo.image, lens->second, photo.orientation)) {
       all.first = *std::move(view);
-      all.up = find_up(ways);
       return all;
     }
   }

@@ -131,6 +131,13 @@ TEST_F(PhotographedTest, KnowsHowPhotosAreShown) {
   EXPECT_EQ(all.first.up, (Point{-1, 0, 0}));
 }
 
+TEST_F(PhotographedTest, RatherBeginsFromTheSideThanFromAbove) {
+  ColmapSparseModel model = wall({{"1.jpg", 8}, {"2.jpg", 8}, {"above.jpg", 9}});
+  model.images[2].rotation = {std::sqrt(0.5), std::sqrt(0.5), 0, 0};
+  write_dataset(model);
+  EXPECT_EQ(find_photographed(folder)->first.image_name, "1.jpg");
+}
+
 TEST_F(PhotographedTest, LooksFromPanoramasToWhereMostIs) {
   ColmapSparseModel model = wall({{"front.png", 0}, {"back.png", 0}});
   model.images[0].rotation = {0, 0, 1, 0};

@@ -38,8 +38,9 @@ export function find_vantage({ numbers, sizes }: Solids, centres: Float32Array, 
   if (seen.length < 100) return null;
   const places = seen.map(({ place }) => place);
   const subject = find_dense(places);
-  const photographers = find_photographers(seen.filter((_, i) => i % 3 === 0), subject);
-  return look_around(places, subject, photographers) ?? look_at(places, subject, photographers, high);
+  const some = seen.filter((_, i) => i % 3 === 0);
+  return look_around(places, subject, find_photographers(some, subject, 0)) ??
+    look_at(places, subject, find_photographers(some, subject, 0.75 * subject.size), high);
 }
 
 interface Box {
@@ -69,10 +70,12 @@ interface Photographers {
   sure: number; // 0 to 1: how well the sizes of splats follow from their distance to it
 }
 
-function find_photographers(seen: { place: Vec3; size: number }[], { middle, half, size }: Box): Photographers {
+// At least so far from the middle.
+function find_photographers(seen: { place: Vec3; size: number }[], { middle, half, size }: Box, least: number): Photographers {
   const lowest = middle.y - half.y / 2; // nobody looks from under the floor
   const agreement = (eye: Vec3) => {
-    if (eye.y < lowest || eye.distance(middle) > 3 * size) return -1;
+    const away = eye.distance(middle);
+    if (eye.y < lowest || away < least || away > 3 * size) return -1;
     let [n, a, b, aa, bb, ab] = [0, 0, 0, 0, 0, 0];
     for (const { place, size } of seen) {
       const far = Math.log(eye.distance(place) + 1e-9);
@@ -99,11 +102,13 @@ function find_photographers(seen: { place: Vec3; size: number }[], { middle, hal
   return best;
 }
 
-// Who has photographed a room stood in it. The eye stays there and looks to where most is.
+// Who has photographed a room stood in it: the eye stays there and looks to where most is. A room ends at its
+// walls; what is hollow and was seen from all around stands among other things.
 function look_around(places: Vec3[], { middle, half, size }: Box, { place: from, sure }: Photographers): Vantage | null {
   const is_within = axes.every((axis) => Math.abs(from[axis] - middle[axis]) < 0.7 * half[axis]);
-  const near = places.filter((place) => place.distance(from) < 0.15 * size).length;
-  if (sure < 0.4 || !is_within || near > 0.01 * places.length) return null;
+  const away = Float64Array.from(places, (place) => place.distance(from)).sort();
+  const part = (share: number) => away[Math.floor(share * away.length)]!;
+  if (sure < 0.4 || !is_within || part(0.01) < 0.15 * size || part(0.8) > 2 * part(0.5)) return null;
   const ways = places.map((place) => place.clone().sub(from).normalize());
   let [to, most] = [from, -1];
   for (let turn = 0; turn < 360; turn += 15) {
@@ -123,42 +128,43 @@ const [columns, rows] = [24, 16]; // of a small picture, which tells what hides 
 
 function look_at(places: Vec3[], { middle, half }: Box, { place, sure }: Photographers, high: number): Vantage {
   const their_side = place.clone().sub(middle).normalize();
+  // Not from below, nor from straight above.
+  const there = new Vec3(their_side.x, 0, their_side.z - 1e-6);
+  there.y = Math.max(0, Math.min(their_side.y, 2.5 * there.length()));
+  const others = [5, 15, 30, 50, 70].flatMap((height) => Array.from({ length: 24 }, (_, i) => direction(15 * i, height)));
   const is_subject = places.map((place) => axes.every((axis) => Math.abs(place[axis] - middle[axis]) <= 1.05 * half[axis]));
   const wide = (high * columns) / rows;
   const [way, nearest] = [new Vec3(), new Float64Array(columns * rows)];
   const cells = new Int32Array(places.length);
   const depths = new Float64Array(places.length);
   let [from, best] = [middle, -Infinity];
-  for (const height of [5, 15, 30, 50, 70]) {
-    for (let turn = 0; turn < 360; turn += 15) {
-      const back = direction(turn, height);
-      const right = new Vec3().cross(Vec3.UP, back).normalize();
-      const up = new Vec3().cross(back, right);
-      const reach = (edge: Vec3) => Math.abs(edge.x) * half.x + Math.abs(edge.y) * half.y + Math.abs(edge.z) * half.z;
-      const distance = 1.1 * (reach(back) + Math.max(reach(up) / high, reach(right) / wide));
-      const eye = back.clone().mulScalar(distance).add(middle);
+  for (const back of [there.normalize(), ...others]) {
+    const right = new Vec3().cross(Vec3.UP, back).normalize();
+    const up = new Vec3().cross(back, right);
+    const reach = (edge: Vec3) => Math.abs(edge.x) * half.x + Math.abs(edge.y) * half.y + Math.abs(edge.z) * half.z;
+    const distance = 1.2 * (reach(back) + Math.max(reach(up) / high, reach(right) / wide));
+    const eye = back.clone().mulScalar(distance).add(middle);
 
-      nearest.fill(Infinity);
-      places.forEach((place, i) => {
-        const depth = (depths[i] = -way.sub2(place, eye).dot(back));
-        const column = Math.floor((way.dot(right) / depth / wide + 1) * 0.5 * columns);
-        const row = Math.floor((way.dot(up) / depth / high + 1) * 0.5 * rows);
-        const is_in = depth > 0.02 * distance && column >= 0 && column < columns && row >= 0 && row < rows;
-        const cell = (cells[i] = is_in ? row * columns + column : -1);
-        if (is_in && !is_subject[i]) nearest[cell] = Math.min(nearest[cell]!, depth);
-      });
-      let [all, free] = [0, 0];
-      const covered = new Set<number>();
-      cells.forEach((cell, i) => {
-        if (cell < 0 || !is_subject[i]) return;
-        ++all;
-        covered.add(cell);
-        if (depths[i]! <= nearest[cell]!) ++free;
-      });
-      const fills = covered.size / (columns * rows);
-      const worth = (free / (all || 1)) * fills ** 0.3 - 2 * Math.max(0, sure) * (1 - back.dot(their_side));
-      if (worth > best) [from, best] = [eye, worth];
-    }
+    nearest.fill(Infinity);
+    places.forEach((place, i) => {
+      const depth = (depths[i] = -way.sub2(place, eye).dot(back));
+      const column = Math.floor((way.dot(right) / depth / wide + 1) * 0.5 * columns);
+      const row = Math.floor((way.dot(up) / depth / high + 1) * 0.5 * rows);
+      const is_in = depth > 0.02 * distance && column >= 0 && column < columns && row >= 0 && row < rows;
+      const cell = (cells[i] = is_in ? row * columns + column : -1);
+      if (is_in && !is_subject[i]) nearest[cell] = Math.min(nearest[cell]!, depth);
+    });
+    let [all, free] = [0, 0];
+    const covered = new Set<number>();
+    cells.forEach((cell, i) => {
+      if (cell < 0 || !is_subject[i]) return;
+      ++all;
+      covered.add(cell);
+      if (depths[i]! <= nearest[cell]!) ++free;
+    });
+    const fills = covered.size / (columns * rows);
+    const worth = (free / (all || 1)) * fills ** 0.3 - 2 * Math.max(0, sure) * (1 - back.dot(their_side));
+    if (worth > best) [from, best] = [eye, worth];
   }
   return { from, to: middle };
 }
