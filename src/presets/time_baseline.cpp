@@ -9,8 +9,9 @@
 namespace torvane::presets {
 namespace {
 
-// So many threads of a processor are as fast as the machine that the costs of a card are of.
-constexpr double kForReconstruction = 4, kForTraining = 12;
+// So many threads of a processor find cameras as fast as the machine that the costs of a card are
+// of.
+constexpr double kForReconstruction = 4;
 
 // In milliseconds of one thread, measured with COLMAP 4.2 on photos: finding the features of a
 // picture, and more for each million pixels; and decoding a million pixels of a video, once for the
@@ -19,6 +20,8 @@ constexpr double kPicture = 100, kMegapixel = 1750, kVideoMegapixel = 7;
 // The same of a pair with so many features in each picture. Most pairs of a large capture show
 // nothing in common, and those take longest.
 double compare(double features) { return features * (0.02 + features * 5.5e-6); }
+// And of a step of the engine kit's trainer, also for each area of 1920 pixels.
+constexpr double kTrainingStep = 45, kTrainingArea = 240;
 
 // COLMAP finds more than the most that it is told, where there is as much to find.
 constexpr double kMostFound = 1.25, kFoundInMegapixel = 8000;
@@ -72,17 +75,20 @@ StepTimes estimate_step_times(uint64_t frames, Quality tier, ProjectInputType in
             .training = kStart + steps};
 
   const double threads = processor->threads;
-  const auto slower = [&](double as_fast) { return std::max(as_fast / threads, 1.0); };
+  const double cameras = std::max(kForReconstruction / threads, 1.0) * reconstruction;
+  const double training_work =
+      training.total_steps * (kTrainingStep + kTrainingArea * area(training.max_resolution));
   const double megapixels = 2.5 * area(settings.sfm_max_image_size);
   const double found =
       std::min(kMostFound * settings.automatic.sfm_max_features, kFoundInMegapixel * megapixels);
   const double decoding = kVideoMegapixel * static_cast<double>(work.video_pixels) / 1e6;
-  return {.pictures = kStart + taking_frames + decoding / threads,
-          .features = kStart + n * (kPicture + kMegapixel * megapixels) /
-                                   std::min(threads, processor->feature_threads),
-          .matching = kStart + pairs * compare(found) / threads,
-          .cameras = kStart + slower(kForReconstruction) * reconstruction,
-          .training = kStart + (processor->trains ? slower(kForTraining) : 1) * steps};
+  return {
+      .pictures = kStart + taking_frames + decoding / threads,
+      .features = kStart + n * (kPicture + kMegapixel * megapixels) /
+                               std::min(threads, processor->feature_threads),
+      .matching = kStart + pairs * compare(found) / threads,
+      .cameras = kStart + cameras,
+      .training = kStart + (processor->trains ? std::max(training_work / threads, steps) : steps)};
 }
 
 uint64_t estimate_generation_millis(uint64_t frames, Quality tier, ProjectInputType input,
