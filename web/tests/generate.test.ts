@@ -220,17 +220,27 @@ test('a generation that has stopped stays so, also when an older list arrives af
 
 test('captures that wait for another model are still there when the window was closed in between', () =>
   with_window({ scene: 'running' }, async (page) => {
+    const kept_qualities = () =>
+      page.evaluate(
+        () =>
+          new Promise((tell) => {
+            const opened = indexedDB.open('drafts', 1);
+            opened.onsuccess = () => {
+              const drafts = opened.result.transaction('of-models').objectStore('of-models').getAll();
+              drafts.onsuccess = () => tell(drafts.result.map(({ quality }) => quality));
+            };
+          }),
+      );
     await drop(page, 'courtyard-walk.mp4', 'detail-photos');
     await page.getByRole('radio', { name: 'Unordered' }).click();
     await page.getByText('Fast', { exact: true }).click();
-    await page.getByText('268 pictures will be used').waitFor();
+    await expect.poll(kept_qualities).toEqual(['fast']);
     await page.reload();
     await page.getByText('268 pictures will be used').waitFor();
     expect(await page.getByRole('radio', { name: 'Unordered' }).getAttribute('aria-checked')).toBe('true');
     for (const name of ['courtyard-walk.mp4', 'detail-photos']) await page.getByRole('button', { name: `Remove ${name}` }).click();
     await page.getByText('Drop a video or photos here').waitFor();
-    await page.reload();
-    await page.getByText('Drop a video or photos here').waitFor();
+    await expect.poll(kept_qualities).toEqual([]);
   }));
 
 test('a generation is followed, stopped and continued, and the model opens when it is done', () =>
@@ -240,9 +250,9 @@ test('a generation is followed, stopped and continued, and the model opens when 
     await page.getByText('396 of 402').waitFor();
     expect((await calls(page)).filter(({ name }) => name === 'get_project_task_detail')).toHaveLength(1);
     const bar = page.locator('main').getByRole('progressbar');
-    await update_task(page, { current: 9000, progress: 80 });
+    await update_task(page, { current: 9000, elapsed_ms: 960_000, eta_seconds: 240 });
     await page.getByText('step 9,000 of 15,000').waitFor();
-    await update_task(page, { current: 9100, progress: 60 });
+    await update_task(page, { current: 9100, eta_seconds: 960 });
     await page.getByText('step 9,100 of 15,000').waitFor();
     expect(await bar.getAttribute('aria-valuenow')).toBe('80');
 

@@ -77,7 +77,7 @@ class Driver:
         wait_for(self.is_ready)
         options = {"binary": str(PROGRAM), "args": []}
         session = self.ask("POST", "/session", {"capabilities": {"alwaysMatch": {
-            "webkitgtk:browserOptions": options}}})
+            "timeouts": {"script": 1000 * PATIENCE}, "webkitgtk:browserOptions": options}}})
         self.session = "/session/" + session["sessionId"]
 
     def ask(self, method, path, body=None):
