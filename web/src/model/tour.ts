@@ -67,12 +67,19 @@ export function plan_tour(stage: Stage, kept: Bits, shape = shape_of(stage.canva
   };
 }
 
-// Where the eye can be as high and as far away: where nothing is.
+// Where the eye can be, as high and as far away, with no more before it than now.
 function find_empty(places: Vec3[], middle: Vec3, from: Vec3): Vec3[] {
-  const near = 0.1 * from.length();
+  const distance = from.length();
+  const ways = places.map((place) => place.clone().sub(middle));
+  const before = (eye: Vec3) => {
+    const back = eye.clone().normalize();
+    return ways.filter((way) => {
+      const depth = distance - way.dot(back);
+      if (depth > 0.6 * distance || depth < -0.1 * distance) return false;
+      return way.lengthSq() - (distance - depth) ** 2 < (0.1 * distance + 0.3 * Math.max(0, depth)) ** 2;
+    }).length;
+  };
+  const most = before(from) + places.length / 1000;
   const around = Array.from({ length: 360 / step }, (_, i) => new Quat().setFromAxisAngle(Vec3.UP, i * step).transformVector(from));
-  return around.filter((way) => {
-    const eye = way.clone().add(middle);
-    return places.filter((place) => place.distance(eye) < near).length <= places.length / 2000;
-  });
+  return around.filter((eye) => before(eye) <= most);
 }
