@@ -2,7 +2,6 @@
 
 #include "activity/journal.h"
 #include "activity/redaction.h"
-#include "activity/safe_message.h"
 #include "base/text.h"
 #include "json/json.h"
 
@@ -119,8 +118,7 @@ ServiceResult<std::optional<LatestActivityEvents>> load_latest_activity_events(
 }
 
 void sanitize_activity_event(PipelineEvent& event, const std::vector<std::string>& private_tokens) {
-  auto sentence = safe_activity_message(event);
-  event.message = sentence ? *std::move(sentence) : redact_log_text(event.message, private_tokens);
+  event.message = redact_log_text(event.message, private_tokens);
   if (event.operation && event.operation->source_id)
     event.operation->source_id = redact_log_text(*event.operation->source_id, private_tokens);
   event.runtime.reset();

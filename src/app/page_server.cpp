@@ -33,6 +33,7 @@ constexpr const char* kPolicy =
 struct Reply {
   guint status = 200;
   std::string content_type;
+  std::string facts = {};  // of a refusal
 };
 
 // The stream goes to the page piece by piece.
@@ -44,6 +45,9 @@ void finish(const Request& request, const Reply& reply, GInputStream* stream, gi
   soup_message_headers_append(headers, "Content-Security-Policy", kPolicy);
   soup_message_headers_append(headers, "X-Content-Type-Options", "nosniff");
   soup_message_headers_append(headers, "Cache-Control", "no-store");
+  if (!reply.facts.empty())
+    soup_message_headers_append(headers, "X-Kestrano-Failure",
+                                percent_encoded(reply.facts).c_str());
   webkit_uri_scheme_response_set_http_headers(response, headers);  // takes them
   webkit_uri_scheme_request_finish_with_response(request.get(), response);
   g_object_unref(response);
@@ -67,7 +71,8 @@ void finish(const Request& request, const Reply& reply, std::string text) {
 void finish(const Request& request, Answer answer) {
   finish(request,
          {.status = answer.refused ? 400u : 200u,
-          .content_type = answer.is_json ? "application/json" : "application/octet-stream"},
+          .content_type = answer.is_json ? "application/json" : "application/octet-stream",
+          .facts = std::move(answer.facts)},
          std::move(answer.body));
 }
 

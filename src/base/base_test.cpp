@@ -9,6 +9,7 @@
 #include "base/cancel_token.h"
 #include "base/cut_text.h"
 #include "base/engine_failure.h"
+#include "base/failure_name.h"
 #include "base/numbers.h"
 #include "base/result.h"
 #include "base/service_error.h"
@@ -25,17 +26,37 @@ TEST(Error, ShowsWordsPayloadAndContext) {
   const Error cancelled = Error::cancelled().with_context("stage").with_context("a=1\nb=2");
   EXPECT_EQ(cancelled.text(), "任务已取消\nstage\na=1\nb=2");
   EXPECT_TRUE(cancelled.is_cancelled());
-  EXPECT_EQ(cancelled.root().text(), "任务已取消");
+  EXPECT_EQ(cancelled.message_text(), "任务已取消");
   EXPECT_EQ(cancelled.context_value("b"), "2");
   EXPECT_EQ(cancelled.context_value("c"), std::nullopt);
   EXPECT_EQ(Error::message("x").text(), "外部进程执行失败：x");
-  EXPECT_EQ(Error::message(Error::message("x").text()).text(), "外部进程执行失败：x");
   EXPECT_EQ(Error::engine_start("colmap", "No such file").text(),
             "本地处理引擎无法启动：colmap（No such file）");
   const Error full = Error::io(ENOSPC).with_io_context("io_substep=write");
   EXPECT_EQ(name_of(*full.io_kind()), "StorageFull");
   EXPECT_EQ(full.text(), "文件读写失败：No space left on device\nio_substep=write");
   EXPECT_EQ(Error::message("x").with_io_context("y").text(), "外部进程执行失败：x");
+}
+
+TEST(Error, KeepsWhatItKnowsBesideItsText) {
+  const Error lost =
+      with_cause(Error::io(EACCES),
+                 named(FailureName::kMissingVideo, Error::coded("INPUT_CHANGED", "it is gone")))
+          .about("/a/v.mp4")
+          .about("/a")
+          .with_advice("Put it back.");
+  EXPECT_EQ(lost.text(), "外部进程执行失败：INPUT_CHANGED: it is gone");
+  EXPECT_EQ(lost.facts().words, "it is gone");
+  EXPECT_EQ(lost.file(), "/a/v.mp4");
+  EXPECT_THAT(lost.facts().names,
+              testing::ElementsAre("missing_video", "PermissionDenied", "INPUT_CHANGED"));
+  // In the words of whoever refuses for that reason.
+  const Error refused = fail("TASK_BUSY", lost).error().as_error();
+  EXPECT_EQ(refused.text(), "外部进程执行失败：TASK_BUSY: INPUT_CHANGED: it is gone");
+  EXPECT_EQ(refused.facts().words, "it is gone");
+  EXPECT_EQ(refused.facts().advice, "Put it back.");
+  EXPECT_EQ(refused.file(), "/a/v.mp4");
+  EXPECT_TRUE(is_named(refused, FailureName::kMissingVideo));
 }
 
 TEST(Error, EngineAttemptsAreToldInOrder) {
@@ -59,10 +80,8 @@ TEST(Error, BecomesAServiceErrorInOneWay) {
       {Error::of(Error::Kind::kUnsupportedInput), "UNSUPPORTED_INPUT"},
       {Error::io(ENOENT), "IO_ERROR: No such file or directory"},
       {Error::unparsable("x", 1, 1), "INVALID_DATA: x"},
-      {Error::message("INPUT_CHANGED"), "INPUT_CHANGED: INPUT_CHANGED"},
-      {Error::message("INPUT_CHANGED: x"), "INPUT_CHANGED: INPUT_CHANGED: x"},
-      {Error::message("素材检查：INPUT_CHANGED"), "INPUT_CHANGED: 素材检查：INPUT_CHANGED"},
-      {Error::message("a GPU_SELECTION_CHANGED."), "TASK_ERROR"},
+      {Error::coded("INPUT_CHANGED"), "INPUT_CHANGED: INPUT_CHANGED"},
+      {Error::coded("INPUT_CHANGED", "x"), "INPUT_CHANGED: INPUT_CHANGED: x"},
       {Error::message("/a/INPUT_CHANGED/b"), "TASK_ERROR"},
       {Error::message("x"), "TASK_ERROR: 外部进程执行失败：x"},
       {Error::damaged("x"), "TASK_ERROR: 外部进程执行失败：x"},

@@ -64,6 +64,7 @@ struct EngineFailure {
   std::optional<FinalExportFailure> final_export;
   std::optional<uint64_t> last_splat_count;      // how large the trainer's model was by then
   std::vector<EngineFailure> previous_attempts;  // of the same step, oldest first
+  std::vector<std::string> names;                // by which else it is known (failure_name.h)
 
   std::string text() const;
 };

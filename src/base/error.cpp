@@ -6,12 +6,11 @@
 #include <system_error>
 
 #include "base/engine_failure.h"
+#include "base/failure_name.h"
 #include "base/text.h"
 
 namespace torvane {
 namespace {
-
-constexpr std::string_view kMessagePrefix = "外部进程执行失败：";
 
 IoKind kind_of_errno(int os_error) {
   switch (os_error) {
@@ -121,7 +120,7 @@ std::string_view introduction(Error::Kind kind) {
       return "任务已取消";
     case Error::Kind::kProcessFailed:
     case Error::Kind::kDamaged:
-      return kMessagePrefix;
+      return "外部进程执行失败：";
     case Error::Kind::kColmapAttempt:
       return "";
     case Error::Kind::kUnsupportedEngineVersion:
@@ -134,6 +133,30 @@ std::string_view introduction(Error::Kind kind) {
   return "";
 }
 
+// What the kind alone says.
+std::optional<FailureName> name_of_kind(const Error& error) {
+  switch (error.kind()) {
+    case Error::Kind::kCancelled:
+      return FailureName::kCancelled;
+    case Error::Kind::kUnsupportedInput:
+      return error.file().empty() ? FailureName::kNoCapture : FailureName::kUnusableFile;
+    case Error::Kind::kUnsupportedPath:
+      return FailureName::kUnusableFile;
+    case Error::Kind::kEngineMissing:
+      return FailureName::kMissingEngine;
+    case Error::Kind::kEngineStart:
+      return FailureName::kBrokenEngine;
+    default:
+      return std::nullopt;
+  }
+}
+
+std::string_view name_of_failure(const EngineFailure& failure) {
+  if (failure.final_export) return name_of(FailureName::kModelNotSaved);
+  return failure.failure_class ? name_of(*failure.failure_class)
+                               : name_of(FailureName::kEngineFailed);
+}
+
 void add_lines(std::string& text, std::string_view lines) {
   if (!text.empty()) text += '\n';
   text += lines;
@@ -141,11 +164,34 @@ void add_lines(std::string& text, std::string_view lines) {
 
 }  // namespace
 
+std::optional<IoKind> io_kind_of_words(std::string_view words) {
+  static const auto known = [] {
+    std::map<std::string, IoKind, std::less<>> kinds;
+    for (int number = 1; number < 134; ++number)
+      kinds.emplace(std::system_category().message(number), kind_of_errno(number));
+    return kinds;
+  }();
+  const auto found = known.find(words);
+  return found == known.end() ? std::nullopt : std::optional(found->second);
+}
+
+template <class Change>
+Error Error::changed(Change change) const {
+  Body body = *body_;
+  change(body);
+  return Error(std::move(body));
+}
+
 Error Error::of(Kind kind, std::string detail) {
-  // A shown text that comes in again as a message would carry the prefix twice.
-  if (kind == Kind::kProcessFailed && detail.starts_with(kMessagePrefix))
-    detail.erase(0, kMessagePrefix.size());
   return Error({.kind = kind, .detail = std::move(detail)});
+}
+
+Error Error::coded(std::string code, std::string words) {
+  const std::string detail = words.empty() ? code : fmt::format("{}: {}", code, words);
+  return Error({.kind = Kind::kProcessFailed,
+                .detail = detail,
+                .code = std::move(code),
+                .facts = {.words = std::move(words)}});
 }
 
 Error Error::unsupported_path(const Path& path) {
@@ -166,18 +212,15 @@ Error Error::engine_timeout(std::string_view engine, std::chrono::milliseconds l
 }
 
 Error Error::engine_failed(EngineFailure failure) {
-  std::string text = failure.text();
-  return Error({.kind = Kind::kColmapAttempt,
-                .detail = std::move(text),
-                .engine_failure = std::make_shared<const EngineFailure>(std::move(failure))});
+  return of(Kind::kColmapAttempt).with_engine_failure(std::move(failure));
 }
 
 Error Error::io(int os_error, Path file) {
   return Error({.kind = Kind::kIo,
                 .detail = std::system_category().message(os_error),
+                .file = std::move(file),
                 .io_kind = kind_of_errno(os_error),
-                .os_error = os_error,
-                .file = std::move(file)});
+                .os_error = os_error});
 }
 
 Error Error::io(IoKind kind, std::string text) {
@@ -190,9 +233,14 @@ Error Error::unparsable(std::string text, size_t line, size_t column) {
 }
 
 Error Error::with_context(std::string_view lines) const {
-  Error error = *this;
-  add_lines(error.context_, lines);
-  return error;
+  return changed([&](Body& body) { add_lines(body.context, lines); });
+}
+
+Error Error::with_engine_failure(EngineFailure failure) const {
+  return changed([&](Body& body) {
+    body.detail = failure.text();
+    body.engine_failure = std::make_shared<const EngineFailure>(std::move(failure));
+  });
 }
 
 Error Error::with_io_context(std::string_view lines) const {
@@ -200,38 +248,58 @@ Error Error::with_io_context(std::string_view lines) const {
 }
 
 Error Error::with_advice(std::string_view words) const {
-  Error error = *this;
-  add_lines(error.advice_, words);
-  return error;
+  return changed([&](Body& body) { add_lines(body.facts.advice, words); });
 }
 
-Error Error::root() const {
-  Error error = *this;
-  error.context_.clear();
-  error.advice_.clear();
-  return error;
+Error Error::known_as(std::string_view name) const {
+  return changed([&](Body& body) { body.facts.names.emplace_back(name); });
 }
 
 Error Error::about(const Path& file) const {
-  if (!this->file().empty()) return *this;
-  Body body = *body_;
-  body.file = file;
-  Error error(std::move(body));
-  error.context_ = context_;
-  error.advice_ = advice_;
-  return error;
+  return this->file().empty() ? changed([&](Body& body) { body.file = file; }) : *this;
+}
+
+Error Error::with_facts(const FailureFacts& facts) const {
+  const Error error = facts.file.empty() ? *this : about(facts.file);
+  return error.changed([&](Body& body) {
+    std::ranges::copy(facts.names, std::back_inserter(body.facts.names));
+    if (!facts.words.empty()) body.facts.words = facts.words;
+    if (!facts.advice.empty()) add_lines(body.facts.advice, facts.advice);
+  });
+}
+
+std::string Error::message_text() const {
+  return fmt::format("{}{}", introduction(kind()), detail());
 }
 
 std::string Error::text() const {
-  std::string text(introduction(kind()));
-  text += detail();
-  for (const std::string& lines : {advice_, context_})
-    if (!lines.empty()) text += '\n' + lines;
-  return text;
+  return context().empty() ? message_text() : fmt::format("{}\n{}", message_text(), context());
+}
+
+FailureFacts Error::facts() const {
+  FailureFacts facts = body_->facts;
+  std::vector<std::string>& names = facts.names;
+  // Nearly all that is read in this way is the program's own.
+  if (kind() == Kind::kUnparsableOutput && names.empty())
+    names.emplace_back(name_of(FailureName::kDamagedDocument));
+  if (!code().empty()) names.push_back(code());
+  if (const auto name = name_of_kind(*this)) names.emplace_back(name_of(*name));
+  if (const auto kind = io_kind(); kind && kind != IoKind::kOther)
+    names.emplace_back(name_of(*kind));
+  if (const EngineFailure* failure = engine_failure()) {
+    names.emplace_back(name_of_failure(*failure));
+    std::ranges::copy(failure->names, std::back_inserter(names));
+  }
+  // Nobody needs to know that these are messages, or of files.
+  if (facts.words.empty() &&
+      (kind() == Kind::kProcessFailed || kind() == Kind::kDamaged || kind() == Kind::kIo))
+    facts.words = detail().substr(0, detail().find('\n'));
+  facts.file = shown(file());
+  return facts;
 }
 
 std::optional<std::string_view> Error::context_value(std::string_view key) const {
-  for (std::string_view line : split(context_, '\n'))
+  for (std::string_view line : split(context(), '\n'))
     if (line.size() > key.size() && line.starts_with(key) && line[key.size()] == '=')
       return line.substr(key.size() + 1);
   return std::nullopt;

@@ -3,9 +3,8 @@
 //
 //   return fail(FailureName::kUnknownProject, "项目索引中不存在该项目");
 //
-// The sentence is for logs and records, and nothing compares it. The name is a line of the error's
-// context, "found=unknown_project": so it is wherever the error's text is kept or sent. What is
-// known by its IoKind, FailureClass or code needs none.
+// The sentence is for callers, logs and records, and nothing compares it. The name stays beside it
+// wherever it goes. What is known by its IoKind, FailureClass or code needs none.
 #pragma once
 
 #include "base/result.h"
@@ -30,12 +29,12 @@ enum class FailureName {
   kUnusableFile,
   kUnreadableName,
   kUnreadableList,  // of captures
-  kUnusablePhotos,  // as they are together
   kTooFewPictures,
   kIncompletePicture,
   kUnreadablePicture,
   kDamagedPicture,
   kUnreadableVideo,
+  kSoundOnly,       // a video without pictures
   kPanorama,        // that was to be an ordinary capture
   kPanoramaFormat,  // a video of one that is no MP4
   kChangedCaptures,
@@ -51,10 +50,12 @@ enum class FailureName {
   kNoSourceProject,
   kDamagedCopy,  // of the project that captures join
   kIncompleteHistory,
-  kOtherVersion,   // of this program has begun the project
-  kForeignModel,   // somebody has put another one in the place of final.ply
-  kNoUsableModel,  // COLMAP has placed no pictures, or has written only a part
-  kUnknownLens,    // the pictures fit together, but no lens can have taken them
+  kOtherVersion,    // of this program has begun the project
+  kForeignModel,    // somebody has put another one in the place of final.ply
+  kNoUsableModel,   // COLMAP has placed no pictures, or has written only a part
+  kOtherDatabase,   // than the model's
+  kOtherKeypoints,  // than the model has seen
+  kUnknownLens,     // the pictures fit together, but no lens can have taken them
   kGenerationRuns,
   kDamagedEdits,
   kLostImport,  // the file of a model that is used where it lies
@@ -79,20 +80,18 @@ enum class FailureName {
 };
 ENUM_NAMES(FailureName, "cancelled", "small_images", "image_order", "input_projection",
            "camera_relation", "model_condition", "source_project", "several_cards", "no_capture",
-           "unusable_file", "unreadable_name", "unreadable_list", "unusable_photos",
-           "too_few_pictures", "incomplete_picture", "unreadable_picture", "damaged_picture",
-           "unreadable_video", "panorama", "panorama_format", "changed_captures", "missing_video",
+           "unusable_file", "unreadable_name", "unreadable_list", "too_few_pictures",
+           "incomplete_picture", "unreadable_picture", "damaged_picture", "unreadable_video",
+           "sound_only", "panorama", "panorama_format", "changed_captures", "missing_video",
            "unusable_captures", "unconnected_captures", "unknown_project", "unfinished_source",
            "incomplete_source", "changed_source_project", "no_source_project", "damaged_copy",
            "incomplete_history", "other_version", "foreign_model", "no_usable_model",
-           "unknown_lens", "generation_runs", "damaged_edits", "lost_import", "export_runs",
-           "damaged_records", "damaged_document", "damaged_database", "database_in_use",
-           "no_folder", "earlier_pictures", "no_file_manager", "missing_engine", "broken_engine",
-           "no_card", "killed_engine", "model_not_saved", "engine_failed");
+           "other_database", "other_keypoints", "unknown_lens", "generation_runs", "damaged_edits",
+           "lost_import", "export_runs", "damaged_records", "damaged_document", "damaged_database",
+           "database_in_use", "no_folder", "earlier_pictures", "no_file_manager", "missing_engine",
+           "broken_engine", "no_card", "killed_engine", "model_not_saved", "engine_failed");
 
-inline constexpr std::string_view kNameKey = "found=";
-
-Error named(FailureName name, const Error& error);
+inline Error named(FailureName name, const Error& error) { return error.known_as(name_of(name)); }
 inline std::unexpected<Error> fail(FailureName name, std::string message) {
   return std::unexpected(named(name, Error::message(std::move(message))));
 }
@@ -105,10 +104,5 @@ bool is_named(const Error& error, FailureName name);
 // What the system says of a file counts for more than what was to be done with it: a photo that
 // can't be read because of its permissions isn't damaged.
 Error with_cause(const Error& cause, const Error& error);
-
-// Names of FailureName, IoKind and FailureClass: all that an error is known by, whatever its code.
-std::vector<std::string_view> names_of(const Error& error);
-// The names in a text that was kept or sent, where they stand on lines of their own.
-std::vector<std::string_view> names_in(std::string_view text);
 
 }  // namespace torvane

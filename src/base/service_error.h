@@ -27,8 +27,10 @@ struct ServiceError {
   ServiceError(const Error& error);
 
   std::string text() const { return code + ": " + message; }
-  // For a function that gives a Result: what it was made from, which names the file.
-  Error as_error() const { return cause.value_or(Error::message(text())); }
+  // For functions that give a Result: what it was made from, ...
+  Error as_error() const { return cause.value_or(coded()); }
+  // ... or the same failure as "TASK_BUSY: ...".
+  Error coded() const;
 };
 
 template <class T = void>

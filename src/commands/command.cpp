@@ -71,8 +71,10 @@ Result<> read_arguments(const Command& command, const json::Type& type, const Ca
       fmt::format("Invalid arguments of command {}: {}", command.name, read.error().detail()));
 }
 
-Answer refuse(const json::Value& refusal) {
-  return {.refused = true, .body = json::compact_text(refusal).value_or("null")};
+Answer refuse(const Refusal& refusal) {
+  return {.refused = true,
+          .body = json::compact_text(refusal.value).value_or("null"),
+          .facts = json::compact_text(refusal.facts).value_or("{}")};
 }
 
 }  // namespace torvane::commands

@@ -32,6 +32,7 @@ struct Answer {
   bool refused = false;
   bool is_json = true;
   std::string body;
+  std::string facts = {};  // of a refusal, as JSON
 };
 
 // What is sent one way: nothing, JSON of this type, or bytes.
@@ -55,7 +56,7 @@ struct Command {
 Result<> read_arguments(const Command& command, const json::Type& type, const Call& call,
                         void* arguments);
 
-Answer refuse(const json::Value& refusal);
+Answer refuse(const Refusal& refusal);
 
 namespace detail {
 
@@ -102,7 +103,7 @@ struct Run<function, std::expected<Reply, Failure>, const Arguments&, Body...> {
   static Answer run(const Command& command, Services& services, const Call& call) {
     Arguments arguments{};
     const auto read = read_arguments(command, json::type_of<Arguments>(), call, &arguments);
-    if (!read) return refuse(read.error().detail());
+    if (!read) return refuse({read.error().detail()});
     return answer(function(services, arguments, Body(call.body)...));
   }
 };

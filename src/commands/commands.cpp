@@ -170,7 +170,8 @@ std::span<const EventDescription> all_events() { return kEvents; }
 
 Answer answer_call(Services& services, const Call& call) {
   const auto command = std::ranges::find(kCommands, call.name, &Command::name);
-  if (command == std::end(kCommands)) return refuse(fmt::format("Command {} not found", call.name));
+  if (command == std::end(kCommands))
+    return refuse({fmt::format("Command {} not found", call.name)});
   try {
     return command->run(*command, services, call);
   } catch (const std::exception& exception) {  // no memory, for one

@@ -1,23 +1,20 @@
 #include "commands/refusal.h"
 
 #include "json/service_error.h"
-#include "wording/failure.h"
 
 namespace torvane::commands {
 
-json::Value refusal(const Error& error) {
+Refusal refusal(const Error& error) {
   const ServiceError coded = error;
-  if (!coded.reason) return wording::text_with_facts(error);
-  return json::Object{{"code", coded.code},
-                      {"reason", *coded.reason},
-                      {"message", wording::text_with_facts(coded.message, error)}};
+  const std::string text = coded.reason ? coded.message : error.text();
+  json::Value value = text;
+  if (coded.reason)
+    value = json::Object{{"code", coded.code}, {"reason", *coded.reason}, {"message", text}};
+  return {std::move(value), error.facts()};
 }
 
-json::Value refusal(const ServiceError& error) {
-  if (!error.cause) return json::refusal_to_value(error);
-  ServiceError told = error;
-  told.message = wording::text_with_facts(error.message, *error.cause);
-  return json::refusal_to_value(told);
+Refusal refusal(const ServiceError& error) {
+  return {json::refusal_to_value(error), error.cause ? error.cause->facts() : FailureFacts()};
 }
 
 }  // namespace torvane::commands

@@ -102,6 +102,15 @@ std::string brush_facts(const std::optional<FailureClass>& failure_class,
   return facts;
 }
 
+// What ended the engine, whatever it was doing, by the names of failures.
+std::vector<std::string> find_causes(const ProcessTermination& ended, std::string_view told) {
+  std::vector<std::string> causes;
+  if (was_killed(ended)) causes.emplace_back(name_of(FailureName::kKilledEngine));
+  if (is_disk_full_text(told)) causes.emplace_back(name_of(IoKind::kStorageFull));
+  if (is_database_locked_text(told)) causes.emplace_back(name_of(FailureName::kDatabaseInUse));
+  return causes;
+}
+
 }  // namespace
 
 void classify_engine_failure(EngineFailureSignals& signals, std::string_view line) {
@@ -146,6 +155,7 @@ EngineFailure describe_engine_failure(PipelineEngine engine, std::string step,
     detail = join(verdict.evidence, "\n") + "\n--- current attempt tail ---\n" + detail;
   if (engine == PipelineEngine::kBrush) detail += brush_facts(verdict.failure_class, signals);
 
+  const auto causes = find_causes(termination, detail);
   const bool no_model = engine == PipelineEngine::kColmap && step == "mapper" &&
                         termination.exit_code == 1 && signals.no_sparse_model_seen &&
                         !signals.diagnostic_seen;
@@ -158,13 +168,29 @@ EngineFailure describe_engine_failure(PipelineEngine engine, std::string step,
                        verdict.failure_class == FailureClass::kMapperSource ||
                        verdict.failure_class == FailureClass::kBrushDataset,
           .no_usable_sparse_model = no_model,
-          .final_export = engine == PipelineEngine::kBrush ? signals.final_export : std::nullopt};
+          .final_export = engine == PipelineEngine::kBrush ? signals.final_export : std::nullopt,
+          .names = causes};
 }
 
 bool was_killed(const ProcessTermination& ended) { return ended.signal == SIGKILL; }
 
 Error with_end(const ProcessTermination& ended, const Error& error) {
   return was_killed(ended) ? named(FailureName::kKilledEngine, error) : error;
+}
+
+Error video_failure(const process::EngineProcessOutput& output, const Path& video,
+                    std::string message) {
+  const std::string tail = process_output_tail(output);
+  std::vector<std::string> causes = find_causes(output.termination, tail);
+  // So they say it: "/card/garden.mp4: Permission denied".
+  for (const std::string_view line : lines(tail))
+    if (const auto words = text_after(line, shown(video) + ": "))
+      if (const auto kind = io_kind_of_words(*words)) causes.emplace_back(name_of(*kind));
+  if (causes.empty()) causes.emplace_back(name_of(FailureName::kUnreadableVideo));
+  Error error = Error::message(std::move(message));
+  for (const std::string& cause : causes) error = error.known_as(cause);
+  // It isn't the video's disk that is full.
+  return is_disk_full_text(tail) ? error : error.about(video);
 }
 
 }  // namespace torvane::engines

@@ -45,4 +45,9 @@ bool was_killed(const ProcessTermination& ended);
 // Says so with an error that is no EngineFailure: who is killed has no time for a word.
 Error with_end(const ProcessTermination& ended, const Error& error);
 
+// ffprobe or ffmpeg has failed with this video. What the system has told them counts for more than
+// that.
+Error video_failure(const process::EngineProcessOutput& output, const Path& video,
+                    std::string message);
+
 }  // namespace torvane::engines

@@ -166,7 +166,8 @@ Result<VideoInfo> read_facts(const ProbeStream& stream, const std::optional<Prob
 
 Result<VideoProbe> read_probe(std::string_view text) {
   const ProbeDocument document = TRY(json::read<ProbeDocument>(text));
-  if (document.streams.empty()) return unreadable("文件中没有视频轨道");
+  if (document.streams.empty())
+    return fail(named(FailureName::kSoundOnly, invalid("文件中没有视频轨道").error()));
   const ProbeStream& shown = shown_track(document.streams);
   VideoProbe probe{.info = TRY(read_facts(shown, document.format)), .track = shown.index};
   const auto all = TRY(json::read<json::Value>(text));
@@ -175,25 +176,26 @@ Result<VideoProbe> read_probe(std::string_view text) {
   return probe;
 }
 
-Error failed_run(const process::EngineProcessOutput& output, const Path& ffprobe) {
+Error failed_run(const process::EngineProcessOutput& output, const Path& ffprobe,
+                 const Path& video) {
   const std::string tail = process_output_tail(output);
   if (output.termination.exit_code == kNotRunnable)
     return Error::engine_start(shown(ffprobe), "缺少运行所需的共享库（退出码 127）\n" + tail)
         .about(ffprobe);
-  return named(
-      was_killed(output.termination) ? FailureName::kKilledEngine : FailureName::kUnreadableVideo,
-      Error::message(fmt::format("FFprobe 视频分析失败，退出码 {}，引擎 {}\n{}",
-                                 output.termination.exit_code_text(), shown(ffprobe), tail)));
+  return video_failure(output, video,
+                       fmt::format("FFprobe 视频分析失败，退出码 {}，引擎 {}\n{}",
+                                   output.termination.exit_code_text(), shown(ffprobe), tail));
 }
 
 Result<VideoProbe> check_ffprobe_output(const process::EngineProcessOutput& output,
-                                        const Path& ffprobe) {
-  if (!output.success()) return fail(failed_run(output, ffprobe));
+                                        const Path& ffprobe, const Path& video) {
+  if (!output.success()) return fail(failed_run(output, ffprobe, video));
   auto probe = read_probe(output.standard_output);
   if (probe || probe.error().kind() != Error::Kind::kUnparsableOutput) return probe;
-  return fail(probe.error().with_context(
-      fmt::format("ffprobe_output=invalid_json\nstdout_bytes={}\nstdout_complete=true\n{}",
-                  output.standard_output.size(), output.termination.text())));
+  return fail(named(FailureName::kUnreadableVideo, probe.error())
+                  .with_context(fmt::format(
+                      "ffprobe_output=invalid_json\nstdout_bytes={}\nstdout_complete=true\n{}",
+                      output.standard_output.size(), output.termination.text())));
 }
 
 }  // namespace
@@ -205,7 +207,7 @@ Result<VideoInfo> validate_video_info(std::string_view report) {
 Result<VideoProbe> probe_media(const EnginePaths& engines, const Path& video,
                                process::RunContext& run, const std::optional<Path>& log_path) {
   const auto status = platform::file_status(video);
-  if (!status) return fail(Error::unsupported_path(video).with_context(status.error().detail()));
+  if (!status) return fail(with_cause(status.error(), Error::unsupported_path(video)));
   if (!status->is_regular()) return fail(Error::unsupported_path(video));
   // Absolute, so that no name can be taken for an option and the working folder doesn't matter.
   const Path input = TRY(platform::absolute_path(video));
@@ -219,7 +221,7 @@ Result<VideoProbe> probe_media(const EnginePaths& engines, const Path& video,
        .output_tail_limit = kKeptOutput,
        .structured_stdout_limit = 8'388'608},
       run));
-  return check_ffprobe_output(output, engines.ffprobe);
+  return check_ffprobe_output(output, engines.ffprobe, video);
 }
 
 Result<VideoInfo> probe_video_info(const EnginePaths& engines, const Path& video,
@@ -246,7 +248,7 @@ Result<uint64_t> count_video_frames(const EnginePaths& engines, const Path& vide
        .output_tail_limit = kKeptOutput,
        .observer = observe},
       run));
-  if (!output.success()) return fail(failed_run(output, engines.ffprobe));
+  if (!output.success()) return fail(failed_run(output, engines.ffprobe, video));
   return count;
 }
 

@@ -77,11 +77,10 @@ TEST(Ffprobe, FailuresTellWhatHappened) {
       testing::AllOf(StartsWith("无法解析引擎输出："),
                      testing::EndsWith("\nffprobe_output=invalid_json\nstdout_bytes=12\n"
                                        "stdout_complete=true\nexit_code: Some(0) (0x00000000)")));
-  EXPECT_EQ(answer("echo broken >&2; exit 3"),
-            "外部进程执行失败：FFprobe 视频分析失败，退出码 3，引擎 " + program.native() +
-                "\nbroken\nfound=unreadable_video");
-  EXPECT_THAT(answer("kill -9 $$"),
-              testing::AllOf(HasSubstr("退出码 N/A"), testing::EndsWith("\nfound=killed_engine")));
+  EXPECT_EQ(
+      answer("echo broken >&2; exit 3"),
+      "外部进程执行失败：FFprobe 视频分析失败，退出码 3，引擎 " + program.native() + "\nbroken");
+  EXPECT_THAT(answer("kill -9 $$"), HasSubstr("退出码 N/A"));
   EXPECT_THAT(answer("exit 127"), StartsWith("本地处理引擎无法启动："));
   process::RunContext run;
   EXPECT_EQ(probe_video_info({.ffprobe = program}, folder.path(), run).error().kind(),

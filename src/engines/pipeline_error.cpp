@@ -67,11 +67,6 @@ std::string_view sentence(FailureClass failure_class) {
   return "";
 }
 
-// It comes after hours of training and has no class, but the user can do something about it.
-constexpr std::string_view kModelNotSaved =
-    "The trained model could not be saved: make sure that the project's disk is connected and has "
-    "free space, then continue.";
-
 // A failure that was saved with an error, when it is one that this program may have written.
 std::optional<SafePipelineError> saved_failure(const ServiceError& error) {
   if (!error.details) return std::nullopt;
@@ -125,12 +120,11 @@ std::string_view describe_failure_for_user(std::string_view code) {
 
 SafePipelineError to_safe_pipeline_error(const Error& error) {
   const std::string_view code = pipeline_error_code(error);
-  SafePipelineError safe{.code = std::string(code), .message = error.root().text()};
+  SafePipelineError safe{.code = std::string(code), .message = error.message_text()};
   const EngineFailure* failure = error.engine_failure();
   if (failure) {
     safe.message = describe_failure_for_user(code);
     if (failure->failure_class) safe.failure_kind = code;
-    if (failure->final_export) safe.message = kModelNotSaved;
     safe.engine = failure->engine;
     safe.classification_is_heuristic = failure->heuristic;
     safe.termination = failure->termination;
@@ -140,7 +134,7 @@ SafePipelineError to_safe_pipeline_error(const Error& error) {
 
 SafePipelineError to_safe_pipeline_error(const ServiceError& error) {
   if (auto saved = saved_failure(error)) return *std::move(saved);
-  SafePipelineError safe = to_safe_pipeline_error(Error::message(error.text()));
+  SafePipelineError safe = to_safe_pipeline_error(error.coded());
   const std::pair<std::string_view, std::string_view> kOwnMessages[] = {
       {"STALE_RUN_ID", "The task execution has changed"}, {"TASK_BUSY", "已有任务正在运行"}};
   for (const auto& [code, message] : kOwnMessages) {

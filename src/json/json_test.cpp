@@ -132,7 +132,6 @@ TEST(Json, BadDocumentsAreErrorsWithTheirPlace) {
   const auto error = read<Everything>("{\n  \"quality\": 5}").error();
   EXPECT_EQ(error.kind(), Error::Kind::kUnparsableOutput);
   EXPECT_EQ(error.line(), 2u);
-  EXPECT_EQ(error.context(), "json_member=quality");
 
   const auto nested = [](size_t depth) {
     return std::string(depth, '[') + std::string(depth, ']');
@@ -259,8 +258,7 @@ TEST(Json, Forms) {
 }
 
 TEST(Json, WhatCouldNotBeReadBackIsNotWritten) {
-  EXPECT_EQ(compact_text(Strict{NAN}).error().text(),
-            "外部进程执行失败：number is not finite\njson_member=rate");
+  EXPECT_EQ(compact_text(Strict{NAN}).error().text(), "外部进程执行失败：number is not finite");
   EXPECT_EQ(*compact_text(Inner{.share = INFINITY}), R"({"small":7,"share":null})");
   EXPECT_EQ(compact_text(Video{"/a\xff"}).error().detail(),
             "path contains invalid UTF-8 characters");

@@ -358,9 +358,7 @@ Result<> Reader::read_member(const Field& field, ondemand::value json, void* val
   } else if (field.must_be_object && kind != JsonType::object) {
     return wrong_type("an object");
   }
-  auto result = read(type, json, member);
-  if (result || result.error().context_value("json_member")) return result;
-  return fail(result.error().with_context(fmt::format("json_member={}", field.key)));
+  return read(type, json, member);
 }
 
 Result<> Reader::read_tagged(const Type& type, ondemand::value json, void* value) {

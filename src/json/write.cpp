@@ -163,8 +163,7 @@ Result<> Writer::write_members(const Record& record, const void* value) {
     plain_key(field.key);
     if (type.kind == Kind::kValue && !field.null_allowed && as<Value>(member).is_null())
       return fail(fmt::format("`{}` has no value", field.key));
-    if (auto written = write(type, member, field.null_allowed); !written)
-      return fail(written.error().with_context(fmt::format("json_member={}", field.key)));
+    TRY(write(type, member, field.null_allowed));
   }
   return {};
 }

@@ -70,7 +70,7 @@ TEST_F(Protocol, NamesTheFileThatAFailureIsAbout) {
   for (const auto& [error, english, _] : wording::failure_cases()) {
     if (!wording::explain(error, wording::Language::kEnglish).file) continue;
     EXPECT_EQ(*describe_failure(context, error).find("message"), Value(english));
-    const tasks::TaskError stored{.code = "", .message = wording::text_with_facts(error)};
+    const tasks::TaskError stored{.message = error.text(), .facts = error.facts()};
     EXPECT_EQ(told_to_agents(context, stored, std::nullopt), english);
   }
 }

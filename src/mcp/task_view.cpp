@@ -163,6 +163,7 @@ ServiceResult<Value> describe_task(const AgentContext& context, TaskRecord task)
     if (!error) return Value();
     Value view = TRY(json::to_value(*error));
     view.set("message", told_to_agents(context, *error, task.project_path));
+    view.erase("facts");
     return view;
   };
   const Value error = TRY(describe_error(task.error));

@@ -127,12 +127,7 @@ void collect_paths(const Value& arguments, std::vector<std::string>& paths) {
 
 // A failure's own words, unless more is known of it: which file it is about.
 std::string told(const wording::Failure& explained, std::string_view message) {
-  if (explained.file) return explained.text();
-  std::vector<std::string_view> words = lines(message);
-  std::erase_if(words, [](std::string_view line) {  // what the window knows it by
-    return line.starts_with("found=") || line.starts_with("advice=");
-  });
-  return in_english(join(words, "\n"));
+  return explained.file ? explained.text() : in_english(message);
 }
 
 }  // namespace
@@ -161,7 +156,7 @@ std::string told_to_agents(const AgentContext& context, const tasks::TaskError& 
                            const std::optional<Path>& project) {
   Known known{.folders = context.input_roots};
   if (project) known.folders.push_back(*project);
-  const wording::StoredFailure stored{error.code, error.message, error.classification};
+  const wording::StoredFailure stored{error.code, error.message, error.facts};
   const auto explained = wording::explain(stored, wording::Language::kEnglish);
   return redacted(told(explained, error.message), known);
 }

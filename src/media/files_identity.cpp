@@ -19,9 +19,8 @@ Result<std::string> compute_files_identity(std::string_view kind, const std::vec
   Sha256 digest;
   digest.add(kind);
   for (const Path& file : files) {
-    const std::string context = "path=" + shown(file);
-    const Path real = TRY_CONTEXT(platform::real_path(file), context);
-    const platform::FileStatus status = TRY_CONTEXT(platform::file_status(real), context);
+    const Path real = TRY(platform::real_path(file));
+    const platform::FileStatus status = TRY(platform::file_status(real));
     if (!status.is_regular()) return fail(Error::unsupported_path(file));
     digest.add_text(real.native());
     digest.add_number(status.size);
@@ -31,7 +30,7 @@ Result<std::string> compute_files_identity(std::string_view kind, const std::vec
 }
 
 Result<std::string> compute_image_folder_identity(const Path& folder) {
-  const Path real = TRY_CONTEXT(platform::real_path(folder), "path=" + shown(folder));
+  const Path real = TRY(platform::real_path(folder));
   return compute_files_identity("folder", TRY(read_dir_sorted(real)));
 }
 

@@ -18,7 +18,8 @@ Result<VideoProjection> resolve_input_projection_choice(VideoProjection choice,
                                                         const ProjectionDetection& detection) {
   switch (choice) {
     case VideoProjection::kPerspective:
-      if (detection.confirmed_erp) return fail(FailureName::kPanorama, "INPUT_CHANGED");
+      if (detection.confirmed_erp)
+        return fail(named(FailureName::kPanorama, Error::coded("INPUT_CHANGED")));
       return VideoProjection::kPerspective;
     case VideoProjection::kEquirectangular:
       if (detection.needs_mp4) return fail(FailureName::kPanoramaFormat, detection.reason);
@@ -31,7 +32,7 @@ Result<VideoProjection> resolve_input_projection_choice(VideoProjection choice,
       break;
   }
   if (detection.requires_choice)
-    return fail(FailureName::kInputProjection, "CONFIRMATION_REQUIRED");
+    return fail(named(FailureName::kInputProjection, Error::coded("CONFIRMATION_REQUIRED")));
   return detection.confirmed_erp ? VideoProjection::kEquirectangular
                                  : VideoProjection::kPerspective;
 }

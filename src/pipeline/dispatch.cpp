@@ -15,7 +15,6 @@
 #include "platform/never_anew.h"
 #include "platform/random.h"
 #include "project/project_documents.h"
-#include "wording/failure.h"
 
 namespace torvane::pipeline {
 namespace {
@@ -24,6 +23,7 @@ Result<> mark_running(Run& run) {
   run.project.status = ProjectSummaryStatus::kRunning;
   run.project.completed_at.reset();
   run.project.failure_message.reset();
+  run.project.failure_facts.reset();
   return project::save_project_metadata(run.paths, run.project);
 }
 
@@ -33,7 +33,8 @@ Error record_failure(Run& run, uint64_t duration_ms, Error error) {
   run.project.status = cancelled ? ProjectSummaryStatus::kCancelled : ProjectSummaryStatus::kFailed;
   run.project.completed_at = now();
   run.project.duration_ms = duration_ms;
-  run.project.failure_message = wording::text_with_facts(error);
+  run.project.failure_message = error.text();
+  run.project.failure_facts = error.facts();
   if (const auto saved = project::save_project_metadata(run.paths, run.project); !saved)
     error = attach_terminal_failure(error, TerminalStep::kWriteMetadata, saved.error());
   // What the stages have changed since the last checkpoint is not finished work.

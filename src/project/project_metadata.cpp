@@ -65,6 +65,7 @@ JSON_RECORD(ProjectMetadata, required("schemaVersion", &ProjectMetadata::schema_
             defaulted("transform", &ProjectMetadata::transform).or_null(),
             defaulted("editing", &ProjectMetadata::editing).or_null(),
             nullable("reshoot", &ProjectMetadata::reshoot),
-            optional("imported", &ProjectMetadata::imported));
+            optional("imported", &ProjectMetadata::imported),
+            optional("failureFacts", &ProjectMetadata::failure_facts));
 
 }  // namespace torvane::project

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "base/enumerations.h"
+#include "base/error.h"
 #include "json/record.h"
 #include "reconstruction/splats/editing.h"
 #include "reconstruction/splats/transform.h"
@@ -91,6 +92,7 @@ struct ProjectMetadata {
   std::optional<Path> output_path;
   std::optional<ProjectOutput> output;
   std::optional<std::string> failure_message;
+  std::optional<FailureFacts> failure_facts;
   std::string model = "final.ply";
   reconstruction::GaussianTransform transform;
   reconstruction::GaussianEditing editing;

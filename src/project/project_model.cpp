@@ -20,11 +20,6 @@ Error lost_model_error(const Path& model) {
                                                        : error;
 }
 
-std::string stored_reason(const Error& lost_model) {
-  const std::string& names = lost_model.context();
-  return names.empty() ? lost_model.detail() : lost_model.detail() + '\n' + names;
-}
-
 bool is_used_in_place(const ProjectMetadata& metadata) {
   return metadata.imported && !metadata.imported->canonical_model_path;
 }

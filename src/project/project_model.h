@@ -9,8 +9,6 @@ namespace torvane::project {
 // What is wrong with a model that is not the recorded one: missing or damaged, which the next run
 // mends, or replaced by another, which that run leaves alone.
 Error lost_model_error(const Path& model);
-// As documents keep it.
-std::string stored_reason(const Error& lost_model);
 
 // Whether the file exists or not. Holds also after the project's folder was moved or copied.
 Path project_final_ply_path(const Path& folder, const ProjectMetadata& metadata);

@@ -2,8 +2,6 @@
 
 #include "base/failure_name.h"
 #include "base/text.h"
-#include "engines/engine_failure_signals.h"
-#include "engines/engine_words.h"
 #include "engines/pipeline_error.h"
 #include "json/json.h"
 #include "pipeline/inputs/input_paths.h"
@@ -11,30 +9,21 @@
 #include "platform/files.h"
 #include "platform/random.h"
 #include "tasks/requests/generation_choices.h"
-#include "wording/failure_facts.h"
 
 namespace torvane::tasks {
 namespace {
 
 constexpr uint32_t kClassificationVersion = 1;
 
-// Whoever shows a message says that it is one.
-std::string without_introduction(std::string text) {
-  const std::string introduction = Error::message("").text();
-  if (text.starts_with(introduction)) text.erase(0, introduction.size());
-  return text;
-}
-
-// Engines that lack space say so in many ways, or not at all.
+// Engines that lack space may also end well, or guess at something else.
 bool lacks_space(const Error& error, const TaskRecord& task) {
+  constexpr uint64_t kLittle = 100'000'000;
   const EngineFailure* failure = error.engine_failure();
-  if (failure && engines::is_disk_full_text(failure->detail)) return true;
-  // COLMAP may end well, without the pictures for which there was no room.
-  constexpr uint64_t kLittle = 10'000'000;
+  const bool is_certain = is_named(error, FailureName::kUnusableCaptures) ||
+                          is_named(error, FailureName::kUnconnectedCaptures) ||
+                          (failure && failure->failure_class && !failure->heuristic);
   std::error_code unknown;
-  const bool lies_in_captures = is_named(error, FailureName::kUnusableCaptures) ||
-                                is_named(error, FailureName::kUnconnectedCaptures);
-  return task.project_path && !lies_in_captures &&
+  return task.project_path && !is_certain &&
          std::filesystem::space(*task.project_path, unknown).available < kLittle;
 }
 
@@ -62,28 +51,19 @@ bool has_lost_project(const TaskRecord& task) {
          !platform::path_exists(*task.project_path);
 }
 
-// What the message leaves out and a person needs, each on a line of its own below it.
-std::string facts(const Error& error, const TaskRecord& task) {
+// The task knows more of a failure than the step that has failed.
+FailureFacts facts_in_task(const Error& error, const std::string& message, const TaskRecord& task) {
   if (has_lost_project(task))
-    return fmt::format("\npath={}\n{}{}", shown(*task.project_path), kNameKey,
-                       name_of(IoKind::kNotFound));
-  std::string told;
-  const auto add = [&](std::string_view name) { told += fmt::format("\n{}{}", kNameKey, name); };
-  const bool is_full = lacks_space(error, task);
+    return {.names = {std::string(name_of(IoKind::kNotFound))}, .file = shown(*task.project_path)};
+  FailureFacts facts = error.facts();
+  if (message.starts_with(facts.words)) facts.words.clear();
+  const std::string full(name_of(IoKind::kStorageFull));
+  if (lacks_space(error, task)) facts.names.push_back(full);
   if (!error.file().empty())
-    told += "\npath=" + shown(users_file(error.file(), task));
-  else if (task.project_path && (is_full || error.io_kind() == IoKind::kStorageFull))
-    told += "\npath=" + shown(*task.project_path);  // which tells the disk
-  for (const std::string_view name : names_of(error)) add(name);
-  const EngineFailure* failure = error.engine_failure();
-  if (failure && engines::was_killed(failure->termination))
-    add(name_of(FailureName::kKilledEngine));
-  if (is_full) add(name_of(IoKind::kStorageFull));
-  if (failure && engines::is_database_locked_text(failure->detail))
-    add(name_of(FailureName::kDatabaseInUse));
-  for (const std::string_view line : lines(error.advice()))
-    told += fmt::format("\n{}{}", wording::kAdviceKey, line);
-  return told;
+    facts.file = shown(users_file(error.file(), task));
+  else if (task.project_path && std::ranges::count(facts.names, full) > 0)
+    facts.file = shown(*task.project_path);  // which tells the disk
+  return facts;
 }
 
 // Which step before the first stage has failed, as its context tells it: "name=value; name=value".
@@ -143,13 +123,16 @@ std::string_view code_of(const Error& error) {
 
 TaskError describe_failure(const Error& error, const TaskRecord& task) {
   const engines::SafePipelineError safe = engines::to_safe_pipeline_error(error);
-  TaskError described{.code = safe.code,
-                      .message = without_introduction(safe.message) + told_preparation(error)};
+  // Whoever shows a message says that it is one.
+  const bool is_plain =
+      error.kind() == Error::Kind::kProcessFailed || error.kind() == Error::Kind::kDamaged;
+  TaskError described{
+      .code = safe.code,
+      .message = (is_plain ? error.detail() : safe.message) + told_preparation(error)};
   if (error.is_cancelled()) return described;
-  described.message += facts(error, task);
+  described.facts = facts_in_task(error, described.message, task);
   // The user can choose another graphics card.
-  if (std::string code = ServiceError(error).code; code.starts_with("GPU_SELECTION_"))
-    described.code = std::move(code);
+  if (error.code().starts_with("GPU_SELECTION_")) described.code = error.code();
 
   described.failed_stage = task.stage;
   described.failure_id = platform::random_uuid();
@@ -158,6 +141,7 @@ TaskError describe_failure(const Error& error, const TaskRecord& task) {
   described.engine = found.engine;
   if (found.failure_class) {
     described.classification = name_of(*found.failure_class);
+    if (!error.engine_failure()) described.facts->names.push_back(*described.classification);
     described.classification_is_heuristic = found.heuristic;
     described.classification_version = kClassificationVersion;
   }

@@ -5,6 +5,7 @@
 #include <csignal>
 
 #include "base/failure_name.h"
+#include "engines/engine_failure_signals.h"
 #include "json/json.h"
 #include "pipeline/inputs/input_paths.h"
 #include "platform/files.h"
@@ -13,6 +14,10 @@
 
 namespace torvane::tasks {
 namespace {
+
+wording::Failure told(const TaskError& kept) {
+  return wording::explain({kept.code, kept.message, kept.facts}, wording::Language::kEnglish);
+}
 
 TEST(TaskFailure, NamesTheUsersOwnFile) {
   const platform::TemporaryFolder temporary;
@@ -38,31 +43,25 @@ TEST(TaskFailure, NamesTheUsersOwnFile) {
                                          {project / "database.db", project},
                                          {project / "gone.jpg", project},
                                          {photos, photos}};
-  for (const auto& [file, told] : files)
-    EXPECT_EQ(
-        describe_failure(Error::io(EACCES, file), task).message,
-        "文件读写失败：Permission denied\npath=" + told.native() + "\nfound=PermissionDenied");
+  for (const auto& [file, own] : files) {
+    const TaskError kept = describe_failure(Error::io(EACCES, file), task);
+    EXPECT_EQ(kept.message, "文件读写失败：Permission denied");
+    EXPECT_EQ(kept.facts->file, own.native());
+  }
 
   const auto damaged = describe_failure(Error::unparsable("x").about(project / "state.json"), task);
-  EXPECT_EQ(wording::explain({.code = damaged.code, .message = damaged.message},
-                             wording::Language::kEnglish)
-                .sentence,
-            "A file of the project is damaged: " + project.native());
+  EXPECT_EQ(told(damaged).sentence, "A file of the project is damaged: " + project.native());
 
   // What is missing is the room, and the user may have several disks.
   const Error full = Error::io(IoKind::kStorageFull, "database or disk is full");
-  EXPECT_EQ(describe_failure(full, task).message,
-            full.text() + "\npath=" + project.native() + "\nfound=StorageFull");
+  EXPECT_EQ(told(describe_failure(full, task)).sentence, "The disk is full: " + project.native());
 
   // As when its drive was taken away.
   task.stage = PipelineStage::kMatching;
   ASSERT_TRUE(platform::remove_tree(project));
   for (const Error& error : {Error::message("An engine has ended"), Error::io(EACCES, project)}) {
-    const auto lost = describe_failure(error, task);
-    EXPECT_EQ(
-        wording::explain({.code = lost.code, .message = lost.message}, wording::Language::kEnglish)
-            .sentence,
-        "This file or folder can't be found: " + project.native());
+    EXPECT_EQ(told(describe_failure(error, task)).sentence,
+              "This file or folder can't be found: " + project.native());
   }
 }
 
@@ -75,8 +74,9 @@ TEST(TaskFailure, OfARunThatCouldNotBeginNamesTheDamagedFile) {
 
 TEST(TaskFailure, KeepsWhatHelps) {
   using enum wording::FailureAction;
-  EngineFailure killed{.engine = PipelineEngine::kBrush, .step = "train"};
-  killed.termination = ProcessTermination::signalled(SIGKILL, false);
+  const EngineFailure killed = engines::describe_engine_failure(
+      PipelineEngine::kBrush, "train",
+      {.termination = ProcessTermination::signalled(SIGKILL, false)}, {});
   const struct {
     Error error;
     std::string sentence;
@@ -91,24 +91,18 @@ TEST(TaskFailure, KeepsWhatHelps) {
       {named(FailureName::kUnusableCaptures, Error::message("图片之间没有足够的重叠")),
        "图片之间没有足够的重叠.",
        {kNewCapture}},
-      {Error::message("INPUT_CHANGED: x").about("/a/garden.mp4"),
+      {Error::coded("INPUT_CHANGED", "x").about("/a/garden.mp4"),
        "The files have changed: /a/garden.mp4",
        {kLookAgain, kContinue}},
   };
   for (const auto& [error, sentence, actions] : cases) {
-    const auto kept = describe_failure(error, TaskRecord());
-    const auto told = wording::explain(
-        {.code = kept.code, .message = kept.message, .classification = kept.classification},
-        wording::Language::kEnglish);
-    EXPECT_EQ(told.sentence, sentence);
-    EXPECT_EQ(told.actions, actions);
+    const auto explained = told(describe_failure(error, TaskRecord()));
+    EXPECT_EQ(explained.sentence, sentence);
+    EXPECT_EQ(explained.actions, actions);
   }
-  const Error advised = Error::message("INPUT_CHANGED").with_advice("Or put it back.");
-  const auto kept = describe_failure(advised, TaskRecord());
-  EXPECT_THAT(
-      wording::explain({.code = kept.code, .message = kept.message}, wording::Language::kEnglish)
-          .next_step,
-      testing::EndsWith("\nOr put it back."));
+  const Error advised = Error::coded("INPUT_CHANGED").with_advice("Or put it back.");
+  EXPECT_THAT(told(describe_failure(advised, TaskRecord())).next_step,
+              testing::EndsWith("\nOr put it back."));
 }
 
 }  // namespace

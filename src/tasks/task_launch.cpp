@@ -303,7 +303,7 @@ Result<> TaskService::bind_project(Run& run, const project::ProjectMetadata& pro
     }
   });
   TRY(bound);
-  if (const auto saved = store_.save(run.task_id); !saved) return fail(saved.error().text());
+  if (const auto saved = store_.save(run.task_id); !saved) return fail(saved.error().coded());
   begin_journal(run);
   news_.add_change(run.task_id);
   return {};

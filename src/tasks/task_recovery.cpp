@@ -85,18 +85,18 @@ Result<> complete(TaskRecord& task, const PublicationTransaction& transaction) {
   return {};
 }
 
-void lose_model(TaskRecord& task, const std::string& reason) {
+void lose_model(TaskRecord& task, const Error& reason) {
   change(task, TaskStatus::kInterrupted);
   task.result.reset();
-  task.error = TaskError{.code = kUnavailable, .message = reason};
+  task.error = TaskError{.code = kUnavailable, .message = reason.detail(), .facts = reason.facts()};
 }
 
-std::string reason_of_loss(const TaskRecord& task, const pipeline::PublishedOutput& output) {
+Error reason_of_loss(const TaskRecord& task, const pipeline::PublishedOutput& output) {
   log::warning("tasks", "Committed publication artifact is unavailable: task {}: {}",
                task.task_id.text(), output.failure->text());
   return output.state == PublishedState::kMissing
-             ? kLostModel
-             : project::stored_reason(project::lost_model_error(*task.project_path / "final.ply"));
+             ? Error::message(kLostModel)
+             : project::lost_model_error(*task.project_path / "final.ply");
 }
 
 // True when the task tells of a publication now.
@@ -108,7 +108,7 @@ Result<bool> repair(TaskRecord& task) {
       return true;
     }
     if (output.state != PublishedState::kNone) {
-      const std::string reason = reason_of_loss(task, output);
+      const Error reason = reason_of_loss(task, output);
       if (!is_known_as_lost(task)) lose_model(task, reason);
       return false;
     }
@@ -226,7 +226,7 @@ void TaskService::prove_models() {
   }
 }
 
-ServiceResult<> TaskService::report_lost_models(const std::map<Uuid, std::string>& reasons) {
+ServiceResult<> TaskService::report_lost_models(const std::map<Uuid, Error>& reasons) {
   TRY(recover());
   const auto has_lost = [&](const TaskRecord& task) {
     return task.status == TaskStatus::kCompleted && !task.project_deleted && task.project_id &&
@@ -237,8 +237,8 @@ ServiceResult<> TaskService::report_lost_models(const std::map<Uuid, std::string
   for (const Uuid& id : tasks)
     store_.change(id, [&](TaskRecord& task) {
       if (!has_lost(task)) return;
-      const std::string& reason = reasons.at(*task.project_id);
-      lose_model(task, reason.empty() ? kLostModel : reason);
+      const Error& reason = reasons.at(*task.project_id);
+      lose_model(task, reason.detail().empty() ? Error::message(kLostModel) : reason);
     });
   TRY(store_.save());
   for (const Uuid& id : tasks) news_.add_change(id);

@@ -123,7 +123,7 @@ class TaskService {
   ServiceResult<> adopt_restored_projects();
   // The completed tasks of these projects are interrupted instead: their models are gone. The
   // reasons are for the user.
-  ServiceResult<> report_lost_models(const std::map<Uuid, std::string>& reasons);
+  ServiceResult<> report_lost_models(const std::map<Uuid, Error>& reasons);
   // Moves the project to the trash. No generation begins meanwhile. `release` closes what the
   // program still has open of it, or refuses.
   ServiceResult<> delete_project(const Uuid& project_id,

@@ -256,7 +256,7 @@ TEST_F(Tasks, FailuresAreKept) {
   EXPECT_EQ(failed.error->failed_stage, PipelineStage::kMatching);
   EXPECT_EQ(failed.error, failed.runs[0].error);
   EXPECT_EQ(run_with([](const RunOrder&, RunContext&) -> Result<PipelineResult> {
-              return fail("GPU_SELECTION_UNAVAILABLE");
+              return fail(Error::coded("GPU_SELECTION_UNAVAILABLE"));
             }).error->code,
             "GPU_SELECTION_UNAVAILABLE");
   EXPECT_EQ(run_with([](const RunOrder&, RunContext&) -> Result<PipelineResult> {
@@ -519,7 +519,7 @@ TEST_F(Tasks, LearnOfModelsThatWerePublishedWithoutThem) {
   ASSERT_TRUE(platform::rename_replacing(project / "other.ply", project / "final.ply"));
   {
     TaskService tasks(setup(road));
-    EXPECT_THAT(tasks.find(task.task_id)->error->message, HasSubstr("found=foreign_model"));
+    EXPECT_THAT(tasks.find(task.task_id)->error->facts->names, ElementsAre("foreign_model"));
   }
   ASSERT_TRUE(platform::remove_file(project / "final.ply"));
   const TaskRecord lost = *TaskService(setup(road)).find(task.task_id);

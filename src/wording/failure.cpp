@@ -7,13 +7,14 @@
 #include "base/text.h"
 #include "base/uuid.h"
 #include "json/record.h"
-#include "wording/failure_facts.h"
 
 namespace torvane::wording {
 
 JSON_RECORD(Failure, required("code", &Failure::code), required("sentence", &Failure::sentence),
             required("nextStep", &Failure::next_step), required("actions", &Failure::actions),
             nullable("file", &Failure::file), required("details", &Failure::details));
+JSON_RECORD(StoredFailure, required("code", &StoredFailure::code),
+            required("message", &StoredFailure::message), optional("facts", &StoredFailure::facts));
 
 namespace {
 
@@ -75,7 +76,7 @@ const std::vector<Explanation>& explanations() {
        "程序自己的一个文件已损坏",
        "请把它移到别处，然后再试一次。已有的模型不受影响。",
        {kShowFolder}},
-      {{kDamagedDocument},
+      {{kDamagedDocument, "INVALID_DATA"},
        "项目的一个文件已损坏",
        "请从备份中恢复它，或重新生成模型。",
        {kShowFolder}},
@@ -104,7 +105,7 @@ const std::vector<Explanation>& explanations() {
        "请把它移到别处，然后再试一次。",
        {kShowFolder, kContinue}},
       {{kDamagedEdits}, "保存的编辑已损坏，或不属于这个模型", "重置编辑后，模型会恢复原样。", {}},
-      {{kLostImport, kExportRuns}, "", "", {}},
+      {{kLostImport, kExportRuns, kOtherDatabase, kOtherKeypoints}, "", "", {}},
       {{kDatabaseInUse},
        "另一个程序正在使用项目的数据库",
        "请关闭那个程序，然后再试一次。",
@@ -180,6 +181,7 @@ const std::vector<Explanation>& explanations() {
        "这张图片已损坏",
        "请重新复制或移除它，然后再试一次。",
        {kShowFolder, kLookAgain}},
+      {{kSoundOnly}, "这个文件只有声音，没有画面", "请选择另一个视频。", {kShowFolder, kLookAgain}},
       {{kUnreadableVideo},
        "无法读取这个视频",
        "它可能没有复制完，或者不是视频。请重新复制，然后再试一次。",
@@ -278,9 +280,9 @@ const std::vector<Explanation>& explanations() {
   return all;
 }
 
-const Explanation* find_explanation(const FailureFacts& facts) {
+const Explanation* find_explanation(const std::vector<std::string>& names) {
   const auto fits = [&](const Reason& reason) {
-    return facts.known_by.contains(std::string(reason.name));
+    return std::ranges::count(names, reason.name) > 0;
   };
   const auto found = std::ranges::find_if(explanations(), [&](const Explanation& explanation) {
     return std::ranges::any_of(explanation.reasons, fits);
@@ -298,12 +300,6 @@ bool is_own_hidden_file(std::string_view name) {
   return name == ".cli-task-records";
 }
 
-// The code is also that of what ffprobe writes.
-bool is_about_document(const FailureFacts& facts) {
-  return facts.known_by.contains(std::string(name_of(FailureName::kDamagedDocument))) ||
-         (facts.known_by.contains("INVALID_DATA") && !facts.message.contains("ffprobe_output="));
-}
-
 // The program's own, beside all projects.
 bool holds_records(const Path& document) {
   const std::string name = document.filename().native();
@@ -311,23 +307,12 @@ bool holds_records(const Path& document) {
          name == "mcp-exports.json" || document.parent_path().filename() == "phone-link";
 }
 
-// What the message says beside the file and the failure's name, which the sentence has told
-// already. Nothing where that is the sentence, too.
-std::string further_words(std::string_view message, bool begins_with_sentence) {
-  std::vector<std::string_view> further = lines(message);
-  std::erase_if(further, [](std::string_view line) {
-    return line.empty() || line.starts_with("path=") || line.starts_with(kNameKey) ||
-           line.starts_with(kAdviceKey);
-  });
-  return begins_with_sentence && further.size() == 1 ? "" : join(further, "\n");
-}
-
-std::string find_file(const FailureFacts& facts, const Explanation* explanation) {
+std::string find_file(const Path& file, const Explanation* explanation) {
   // It would be this model's, not that of the one that is being made.
   if (explanation && explanation->actions == std::vector{kShowRunning}) return "";
-  if (holds_records(facts.file)) return facts.file;  // to be moved away
+  if (holds_records(file)) return file;  // to be moved away
   Path known;
-  for (const Path& part : Path(facts.file)) {
+  for (const Path& part : file) {
     if (is_own_hidden_file(part.native())) break;
     known /= part;
   }
@@ -350,37 +335,23 @@ std::string Failure::text() const {
   return next_step.empty() ? sentence : fmt::format("{}\n{}", sentence, next_step);
 }
 
-std::string text_with_facts(const Error& error) {
-  return text_with_facts(error.root().with_context(error.context()).text(), error);
-}
+Failure explain(const StoredFailure& failure, Language language) {
+  const FailureFacts facts = failure.facts.value_or(FailureFacts());
+  // What it is named says more than its code.
+  const Explanation* found = find_explanation(facts.names);
+  if (!found) found = find_explanation({failure.code});
+  if (found && holds_records(facts.file) && found == find_explanation({"damaged_document"}))
+    found = find_explanation({"damaged_records"});
+  const std::string file = find_file(facts.file, found);
 
-std::string text_with_facts(std::string text, const Error& error) {
-  const auto add = [&](const std::string& fact) {
-    const auto told = lines(text);
-    if (std::ranges::find(told, fact) == told.end()) text += '\n' + fact;
-  };
-  if (!error.file().empty()) add("path=" + shown(error.file()));
-  for (const std::string_view name : names_of(error)) add(fmt::format("{}{}", kNameKey, name));
-  for (const std::string_view line : lines(error.advice()))
-    add(fmt::format("{}{}", kAdviceKey, line));
-  return text;
-}
-
-namespace {
-
-Failure explain_facts(std::string code, FailureFacts facts, Language language) {
-  if (is_about_document(facts))
-    facts.known_by.emplace(name_of(holds_records(facts.file) ? FailureName::kDamagedRecords
-                                                             : FailureName::kDamagedDocument));
-  const Explanation* found = find_explanation(facts);
-  const std::string file = find_file(facts, found);
-
-  Failure explained{.code = std::move(code)};
+  const std::string words =
+      facts.words.empty() ? failure.message.substr(0, failure.message.find('\n')) : facts.words;
+  const std::string sentence(found && !found->sentence.empty() ? found->sentence : words);
+  Failure explained{.code = failure.code,
+                    .sentence = ended(translated(sentence, language), file, language)};
   if (!file.empty()) explained.file = file;
-  const std::string_view sentence =
-      found && !found->sentence.empty() ? found->sentence : std::string_view(facts.words);
-  explained.details = translated(further_words(facts.message, sentence == facts.words), language);
-  explained.sentence = ended(translated(sentence, language), file, language);
+  if (sentence != words || failure.message.contains('\n'))
+    explained.details = translated(failure.message, language);
   if (found) {
     explained.next_step = translated(found->next_step, language);
     explained.actions = found->actions;
@@ -395,18 +366,12 @@ Failure explain_facts(std::string code, FailureFacts facts, Language language) {
   return explained;
 }
 
-}  // namespace
-
-Failure explain(const StoredFailure& failure, Language language) {
-  return explain_facts(failure.code, read_facts(failure), language);
-}
-
 Failure explain(const Error& error, Language language) {
-  return explain_facts(ServiceError(error).code, facts_of(error), language);
+  return explain({ServiceError(error).code, error.text(), error.facts()}, language);
 }
 
 Failure explain(const ServiceError& error, Language language) {
-  if (!error.cause) return explain({.code = error.code, .message = error.message}, language);
+  if (!error.cause) return explain({error.code, error.message}, language);
   Failure explained = explain(*error.cause, language);
   explained.code = error.code;
   return explained;

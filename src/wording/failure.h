@@ -47,17 +47,13 @@ struct Failure {
   static const json::Type& json();  // {code, sentence, nextStep, actions, file, details}
 };
 
-// A failure as records keep it and refused calls tell it. What else is known of it stands below the
-// message, each fact on a line: "path=...", "found=..." (base/failure_name.h), "advice=...".
+// A failure as records keep it and refused calls tell it.
 struct StoredFailure {
   std::string code;
   std::string message;
-  std::optional<std::string> classification = {};  // name of a FailureClass
+  std::optional<FailureFacts> facts = {};
+  static const json::Type& json();  // {code, message, facts}
 };
-
-// An error's text for those who get nothing but a text, with these facts.
-std::string text_with_facts(const Error& error);
-std::string text_with_facts(std::string text, const Error& error);
 
 Failure explain(const StoredFailure& failure, Language language);
 Failure explain(const Error& error, Language language);

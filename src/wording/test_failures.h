@@ -21,7 +21,7 @@ inline std::vector<FailureCase> failure_cases() {
        "deleted, or its drive isn't connected. Put it back, then try again.",
        "找不到这个文件或文件夹：/card/garden.mp4\n它可能被移动、改名或删除，或者它所在的磁盘没有连"
        "接。请把它放回原处，然后再试一次。"},
-      {Error::io(ENOSPC).with_context("io_substep=write\npath=/models"),
+      {Error::io(ENOSPC).with_context("io_substep=write").about("/models"),
        "The disk is full: /models\nFree some space, then try again.",
        "磁盘已满：/models\n请腾出一些空间，然后再试一次。"},
       {named(FailureName::kMissingVideo, Error::message("x")).about("/card/garden.mp4"),
@@ -50,13 +50,13 @@ inline std::vector<FailureCase> failure_cases() {
        "这个文件夹不存在，也没有权限新建它：/media/ann/"
        "disk\n请连接它所在的磁盘，或选择另一个文件夹，"
        "然后再试一次。"},
-      {named(FailureName::kUnreadableName, Error::message("x")).with_context("path=/a/caf?"),
+      {named(FailureName::kUnreadableName, Error::message("x")).about("/a/caf?"),
        "This name has characters that can't be read: /a/caf?\nRename it, then try again.",
        "这个名称含有无法识别的字符：/a/caf?\n请重命名，然后再试一次。"},
       {Error::io(EROFS, "/a/.photos"),
        "This disk can only be read: /a/.photos\nChoose a folder on another disk.",
        "这个磁盘只能读取：/a/.photos\n请选择另一个磁盘上的文件夹。"},
-      {Error::io(EROFS).with_context("path=/models/.cli-task-records"),
+      {Error::io(EROFS, "/models/.cli-task-records"),
        "This disk can only be read: /models\nChoose a folder on another disk.",
        "这个磁盘只能读取：/models\n请选择另一个磁盘上的文件夹。"},
       // A folder that the user has hidden is no file of the program.
@@ -79,12 +79,12 @@ inline std::vector<FailureCase> failure_cases() {
        "程序自己的一个文件已损坏：/a/.cli-task-records/"
        "tasks.json\n请把它移到别处，然后再试一次。已有的模型不受影"
        "响。"},
-      {named(FailureName::kGenerationRuns, Error::message("TASK_BUSY: x"))
-           .with_context("path=/models/.cli-task-records"),
+      {named(FailureName::kGenerationRuns, Error::coded("TASK_BUSY", "x"))
+           .about("/models/.cli-task-records"),
        "Another model is being made.\nThis one can begin when that has ended.",
        "正在生成另一个模型。\n完成后才能开始这一个。"},
       // Not everything that keeps the program busy is a generation.
-      {Error::message("TASK_BUSY: 已有 Gaussian 导入正在进行，请等待完成后再启动任务"),
+      {Error::coded("TASK_BUSY", "已有 Gaussian 导入正在进行，请等待完成后再启动任务"),
        "A model is being imported. This can begin when that has ended.",
        "已有 Gaussian 导入正在进行，请等待完成后再启动任务。"},
       // Its own words say what to do.

@@ -6,6 +6,7 @@
 #include "base/failure_name.h"
 #include "json/json.h"
 #include "wording/failure.h"
+#include "wording/older_messages.h"
 #include "wording/template.h"
 #include "wording/test_failures.h"
 
@@ -69,38 +70,67 @@ TEST(Failure, SaysWhatWhichFileAndWhatNext) {
   for (const auto& [error, english, chinese] : failure_cases()) {
     EXPECT_EQ(explain(error, kEnglish).text(), english);
     EXPECT_EQ(explain(error, kChinese).text(), chinese);
-    const StoredFailure told{.code = "", .message = text_with_facts(error)};
+    const StoredFailure told{"", error.text(), error.facts()};
     EXPECT_EQ(explain(told, kEnglish).text(), english) << "as a page asks for it";
+    EXPECT_EQ(explain(Error::message(told.message).with_facts(*told.facts), kEnglish).text(),
+              english);
   }
 }
 
 TEST(Failure, EveryNameHasAnExplanation) {
+  const std::set<std::string_view> only_recognised = {
+      "unusable_captures", "other_database", "other_keypoints", "lost_import", "export_runs"};
   for (const std::string_view name : enum_names(FailureName())) {
-    const StoredFailure kept{.code = "", .message = fmt::format("x\nfound={}", name)};
-    const Failure told = explain(kept, kEnglish);
-    const bool only_recognised = name == "lost_import" || name == "export_runs" ||
-                                 name == "unusable_captures" || name == "unusable_photos";
-    EXPECT_EQ(told.sentence == "x.", only_recognised) << name;
+    const Failure told = explain({"", "x", FailureFacts{.names = {std::string(name)}}}, kEnglish);
+    EXPECT_EQ(told.sentence == "x.", only_recognised.contains(name)) << name;
   }
 }
 
 TEST(Failure, NoEngineIsBlamedForADamagedDocument) {
-  const StoredFailure refused[] = {
-      {"TASK_ERROR", "无法解析引擎输出：invalid type\nfound=damaged_document"},
-      {"INVALID_DATA", "missing field `id` at line 1 column 9"},
-      {"TASK_ERROR", "外部进程执行失败：INVALID_DATA: missing field `id`"}};
-  for (const StoredFailure& failure : refused)
+  const ServiceError refused[] = {Error::unparsable("invalid type"),
+                                  ServiceError::of("INVALID_DATA", "missing field `id`")};
+  for (const ServiceError& failure : refused)
     EXPECT_EQ(explain(failure, kEnglish).sentence, "A file of the project is damaged.");
-  const StoredFailure later{"INVALID_DATA", "Unsupported reshoot recipe\nfound=other_version"};
+  const Error later = named(FailureName::kOtherVersion, Error::unparsable("unknown recipe"));
   EXPECT_THAT(explain(later, kEnglish).sentence, testing::StartsWith("Another version"));
-  EXPECT_THAT(explain(Error::unparsable("x").with_context("ffprobe_output=invalid_json"), kEnglish)
-                  .sentence,
-              testing::StartsWith("What an engine has written"));
+}
+
+TEST(Failure, IsReadFromWhatEarlierVersionsHaveKept) {
+  const struct {
+    std::string code, kept, message, english;
+  } cases[] = {
+      {"pipeline_failed", "能连接的图片太少\npath=/a/b.mp4\nfound=missing_video\nadvice=Do this.",
+       "能连接的图片太少",
+       "A part of this video hasn't joined the model. More of its pictures would help, but it "
+       "can't "
+       "be found: /a/b.mp4\nPut it back or connect its drive, then continue. You can continue "
+       "without it, but the model will lack that part.\nDo this."},
+      {"TASK_ERROR", "外部进程执行失败：INVALID_DATA: missing field `id`",
+       "外部进程执行失败：INVALID_DATA: missing field `id`",
+       "A file of the project is damaged.\nRestore it from a backup, or make the model again."},
+      {"pipeline_failed", "文件读写失败：No space left on device\npath=/models",
+       "文件读写失败：No space left on device",
+       "The disk is full: /models\nFree some space, then try again."},
+      {"", "外部进程执行失败：任务不存在", "外部进程执行失败：任务不存在",
+       "There is no such task."},
+      {"TASK_ERROR", "FFprobe 视频分析失败\n/a/b.mp4: Permission denied\npath=/a/b.mp4",
+       "FFprobe 视频分析失败\n/a/b.mp4: Permission denied",
+       "You have no permission for this file or folder: /a/b.mp4\nChange the permissions in the "
+       "file "
+       "manager, or choose another folder, then try again."},
+  };
+  for (const auto& [code, kept, message, english] : cases) {
+    StoredFailure failure{code, kept};
+    EXPECT_TRUE(take_facts(failure.message, failure.facts));
+    EXPECT_EQ(failure.message, message);
+    EXPECT_EQ(explain(failure, kEnglish).text(), english);
+    EXPECT_FALSE(take_facts(failure.message, failure.facts));
+  }
 }
 
 TEST(Failure, CanBeCarriedToPages) {
-  const StoredFailure stored{.code = "pipeline_failed",
-                             .message = "文件读写失败：Permission denied\npath=/models"};
+  const StoredFailure stored{"pipeline_failed", "文件读写失败：Permission denied",
+                             FailureFacts{.names = {"PermissionDenied"}, .file = "/models"}};
   EXPECT_EQ(
       *json::compact_text(explain(stored, kEnglish)),
       R"({"code":"pipeline_failed","sentence":"You have no permission for this file or folder: /models",)"
@@ -112,8 +142,7 @@ TEST(Failure, CanBeCarriedToPages) {
   EXPECT_EQ(explain(broken, kEnglish).details,
             "A processing engine can't be started: Brush (The trainer lacks these options: --x)");
   // The sentence is all that there is.
-  EXPECT_EQ(explain(StoredFailure{"", "外部进程执行失败：任务不存在\npath=/a"}, kEnglish).details,
-            "");
+  EXPECT_EQ(explain(Error::message("任务不存在").about("/a"), kEnglish).details, "");
   EXPECT_EQ(explain(StoredFailure{"", "任务不存在\nexit_code=1"}, kEnglish).details,
             "There is no such task\nexit_code=1");
 }

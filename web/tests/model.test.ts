@@ -16,7 +16,7 @@ const splats = async (page: Page) => Number((await page.locator('.model header s
 const saved = (page: Page) => page.getByRole('status').getByText('Saved', { exact: true }).waitFor();
 
 // What the program answers to a command from now on; null when it carries it out again.
-const refuse = (page: Page, command: string, why: string | null) =>
+const refuse = (page: Page, command: string, why: unknown) =>
   page.evaluate(
     ([command, why]) => {
       const { refusals } = (globalThis as any).stand_in.model;
@@ -25,7 +25,7 @@ const refuse = (page: Page, command: string, why: string | null) =>
     },
     [command, why] as const,
   );
-const export_runs = '已有导出正在进行\nfound=export_runs';
+const export_runs = { refused: '已有导出正在进行', names: ['export_runs'] };
 
 async function drag(page: Page, places: [number, number][], button: 'left' | 'right' = 'left') {
   const { x, y, width, height } = (await page.locator('canvas').boundingBox())!;

@@ -27,8 +27,7 @@ Result<GenerationInputs> read_manifest(const Path& manifest) {
 }
 
 Result<GenerationInputs> named_inputs(const Generate& request) {
-  if (const auto& manifest = request.input_manifest)
-    return TRY_CONTEXT(read_manifest(*manifest), "path=" + shown(*manifest));
+  if (const auto& manifest = request.input_manifest) return read_manifest(*manifest);
   if (request.colmap_model) {
     return GenerationInputs{pipeline::ReconstructionInput{
         {.model = *request.colmap_model, .images = *request.images, .database = request.database}}};
@@ -71,7 +70,7 @@ Result<Captures> inspect_captures(const Generate& request, const Console& consol
                                                      captures.policy, console.run);
     const Path path = pipeline::primary_input_path({CaptureInputs{{capture}}});
     if (!looked_at && captures.inputs.items.size() > 1 && !looked_at.error().is_cancelled())
-      return fail(looked_at.error().with_context("path=" + shown(path)));
+      return fail(looked_at.error().about(path));
     if (!looked_at) return fail(looked_at.error());
     captures.analyses.push_back(*looked_at);
   }

@@ -4,7 +4,6 @@
 #include "base/text.h"
 #include "bin/merivon/generate.h"
 #include "bin/merivon/reader.h"
-#include "engines/engine_words.h"
 #include "engines/ffprobe.h"
 #include "engines/health.h"
 #include "json/json.h"
@@ -42,10 +41,7 @@ Result<media::ImageSequence> read_image_folder(const Path& folder, const Console
   auto images =
       media::analyze_image_folder(folder, media::SequenceSizes::kSame, console.run.cancel);
   if (!images)
-    return fail(images.error()
-                    .about(folder)
-                    .with_io_context("path=" + shown(folder))
-                    .with_advice(media::advice_for_folder(folder)));
+    return fail(images.error().about(folder).with_advice(media::advice_for_folder(folder)));
   if (!images->left_out.empty())
     console.run.report(
         {.message = media::broken_copies_warning(images->left_out), .warning = true});
@@ -137,12 +133,7 @@ Result<std::string> run_command(const Extract& extract, const Console& console) 
   auto extracted = platform::is_folder(extract.input) ? extract_images(extract, console)
                                                       : extract_video(extract, policy, console);
   if (extracted) return extracted;
-  const Error error = extracted.error().about(extract.output);
-  // ffmpeg says it somewhere among much else.
-  if (error.kind() != Error::Kind::kIo && engines::is_disk_full_text(error.text()))
-    return fail(
-        with_cause(Error::io(ENOSPC), error).with_context("output=" + shown(extract.output)));
-  return fail(error.with_io_context("output=" + shown(extract.output)));
+  return fail(extracted.error().about(extract.output));
 }
 
 Result<Output> run_command(const Generate& request, const Console& console) {

@@ -24,19 +24,7 @@ class Failures : public engines::ScriptedEngines {
     ASSERT_TRUE(platform::write_new_file(folder / name, bytes));
   }
   std::string all_in_terminal(const std::string& arguments, const char* locale) {
-    process::RunContext run;
-    const std::string command = fmt::format("'{}' {} --engine-dir .", MERIVON, arguments);
-    const auto ran =
-        process::run_engine_process({.executable = "/usr/bin/script",
-                                     .arguments = {"-qec", command, "/dev/null"},
-                                     .environment = {{"LC_ALL", locale}, {"SHELL", "/bin/sh"}},
-                                     .working_directory = folder},
-                                    run);
-    if (!ran) return ran.error().text();
-    std::string text;
-    for (const char c : ran->standard_output)
-      if (c != '\r') text += c;
-    return text;
+    return read_in_terminal(arguments + " --engine-dir .", folder, {{"LC_ALL", locale}});
   }
   // Its end, after the progress.
   std::string shown_in_terminal(const std::string& arguments, const char* locale) {
@@ -199,11 +187,18 @@ TEST_F(Failures, SayWhatWhichFileAndWhatNext) {
               testing::HasSubstr("正在分析素材"));
   EXPECT_THAT(all_in_terminal("generate photos --inspect", "C"),
               testing::HasSubstr("Looking at the captures"));
-  // Programs that read along look for the error's own words.
+  // Programs that read along get the error's own words and nothing else.
   EXPECT_THAT(run_merivon({"generate", "gone.mp4", "--engine-dir", "."}, folder,
                           {{"LC_ALL", "en_GB.UTF-8"}})
                   .errors,
-              testing::HasSubstr("No such file or directory\npath="));
+              testing::EndsWith("文件读写失败：No such file or directory\n"));
+}
+
+TEST_F(Failures, OfWorkThatHadBegunSayWhereItIs) {
+  make_photos("photos", 30);
+  EXPECT_THAT(
+      shown_in_terminal("generate photos --projects-root projects", "en_GB.UTF-8"),
+      testing::HasSubstr("\nWhat is finished stays in " + (folder / "projects/images-").native()));
 }
 
 TEST_F(Failures, HealthTellsWhyACardIsNotUsed) {
@@ -231,7 +226,8 @@ TEST_F(Failures, AProjectThatWasCopiedHereIsFound) {
   }));
   const std::string add = "generate later --camera-relation same --source-project ";
   EXPECT_THAT(shown_in_terminal(add + source.paths.id.text(), "en_GB.UTF-8"),
-              testing::StartsWith("What is the current model like?"));
+              testing::StartsWith("What is the current model like?\n--model-condition good: "
+                                  "Preserve the original result and add detail\n"));
 }
 
 }  // namespace

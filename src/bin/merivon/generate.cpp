@@ -52,12 +52,11 @@ template <class T>
 Result<T> for_console(ServiceResult<T> result, const Path& projects_root, const Console& console) {
   if (result) return *std::move(result);
   if (console.run.cancel.cancelled()) return fail(Error::cancelled());
-  Error error = Error::message(result.error().text());
-  if (const auto& cause = result.error().cause) {
-    error = error.about(cause->file()).with_context(cause->context());
-    if (cause->io_kind() && !cause->is_not_found() && is_inside(cause->file(), projects_root))
-      error = error.with_advice("--projects-root 可以为项目指定另一个文件夹。");
-  }
+  Error error = result.error().coded();
+  const auto& cause = result.error().cause;
+  if (cause && cause->io_kind() && !cause->is_not_found() &&
+      is_inside(cause->file(), projects_root))
+    error = error.with_advice("--projects-root 可以为项目指定另一个文件夹。");
   if (result.error().code != "TASK_BUSY") return fail(error);
   return fail(
       error.with_advice("Another generation is running. This one can begin when that has ended."));
@@ -90,15 +89,14 @@ Result<tasks::TaskRequest> task_request(const Generate& request, const Captures&
 Result<TaskRecord> run_task(const tasks::TaskRequest& request, const std::string& time,
                             const Console& console) {
   const Path folder = request.projects_root / ".cli-task-records";
-  const std::string place = "path=" + shown(folder);
   tasks::TaskServiceSetup setup = TRY(tasks::generation_setup(folder, console.engines));
   setup.records_name = "CLI task records";
   tasks::TaskService tasks(std::move(setup));
   const tasks::Caller caller{.cancel = console.run.cancel, .progress = console.run.progress};
-  const Uuid id = TRY_CONTEXT(for_console(tasks.create_and_start(request, caller),
-                                          request.projects_root, console),
-                              place)
-                      .task_id;
+  const auto started =
+      for_console(tasks.create_and_start(request, caller), request.projects_root, console);
+  if (!started) return fail(started.error().about(folder));
+  const Uuid id = started->task_id;
 
   console.progress.say(time);
   GenerationView view(console.progress);
@@ -114,36 +112,13 @@ Result<TaskRecord> run_task(const tasks::TaskRequest& request, const std::string
 Error failure_of(const TaskRecord& task, const Console& console) {
   if (console.run.cancel.cancelled()) return Error::cancelled();
   if (!task.error) return Error::message(fmt::format("Task {}", name_of(task.status)));
-  // Its facts stand below the message.
-  const std::string& told = task.error->message;
-  const size_t end = std::min(told.find('\n'), told.size());
-  const Error error = Error::message(told.substr(0, end));
-  return end == told.size() ? error : error.with_context(told.substr(end + 1));
-}
-
-// Engines that lack space say so in many ways, or not at all.
-std::string free_space(const Path& project) {
-  constexpr uint64_t kLittle = 100'000'000;
-  std::error_code error;
-  const uint64_t bytes = std::filesystem::space(project, error).available;
-  if (error || bytes >= kLittle) return "";
-  return fmt::format("The disk is nearly full: {} MB are free there.\n", bytes / 1'000'000);
+  return Error::message(task.error->message).with_facts(task.error->facts.value_or(FailureFacts()));
 }
 
 // The same pictures would give the same again.
 constexpr std::string_view kHowToCapture =
     "The pictures show too little in common, or were all taken from one place. Walk around the "
     "scene slowly, in good light, so that each picture shows most of what the one before shows.";
-
-bool says_disk_is_full(const TaskRecord& task) {
-  return task.error &&
-         std::ranges::count(names_in(task.error->message), name_of(IoKind::kStorageFull)) > 0;
-}
-
-bool pictures_did_not_fit(const TaskRecord& task) {
-  return task.error && task.error->classification == name_of(FailureClass::kMapperSource) &&
-         std::ranges::count(names_in(task.error->message), name_of(FailureName::kUnknownLens)) == 0;
-}
 
 bool few_pictures_joined(const pipeline::PipelineResult& result) {
   return reconstruction::SparseRegistration{.input_images = result.input_images,
@@ -170,15 +145,13 @@ std::string_view kept_work(PipelineStage stage) {
 
 Result<Output> outcome(const TaskRecord& task, const Console& console) {
   if (task.status != TaskStatus::kCompleted) {
-    Error failure = failure_of(task, console);
-    if (pictures_did_not_fit(task)) failure = failure.with_advice(kHowToCapture);
+    const Error failure = failure_of(task, console);
     if (!task.project_path || !platform::path_exists(*task.project_path)) return fail(failure);
-    return fail(failure.with_advice(fmt::format(
-        "{}What is finished stays in {}{}.",
-        says_disk_is_full(task) ? "" : free_space(*task.project_path), shown(*task.project_path),
-        kept_work(task.error && task.error->failed_stage
-                      ? *task.error->failed_stage
-                      : task.stage.value_or(PipelineStage::kCreated)))));
+    return fail(failure.with_advice(
+        fmt::format("What is finished stays in {}{}.", shown(*task.project_path),
+                    kept_work(task.error && task.error->failed_stage
+                                  ? *task.error->failed_stage
+                                  : task.stage.value_or(PipelineStage::kCreated)))));
   }
   const json::Value document = task.result.value_or(nullptr);
   const auto result = TRY(json::from_value<pipeline::PipelineResult>(document));
@@ -201,8 +174,7 @@ Result<Output> generate(const Generate& request, const Console& console) {
   const auto reconcile = [&](project::AppSettings& saved) {
     return project::reconcile_default_gpu(saved.hardware, gpu.cards);
   };
-  const auto settings = TRY_CONTEXT(project::update_app_settings(reconcile),
-                                    "path=" + shown(TRY(project::app_data_dir())));
+  const auto settings = TRY(project::update_app_settings(reconcile));
   gpu.selection = TRY(choose_gpu(request.gpu, gpu.cards, settings.hardware));
   if (request.inspect) return Output{TRY(inspection(captures, gpu))};
 

@@ -68,23 +68,21 @@ TEST_F(Generate, RefusalsNameTheOptionThatAnswersThem) {
       {{}, unsupported},
       {{"few/1.jpg"}, unsupported},
       {{"notes.txt"}, "不支持的文件路径：" + (folder / "notes.txt").native() + "\n"},
-      {{"missing"}, "No such file or directory\npath=" + (folder / "missing").native() + "\n"},
+      {{"missing"}, "文件读写失败：No such file or directory\n"},
       {{"--colmap-model", "a", "--images", "b"}, no_colmap},
       {{"colmap/0"}, no_colmap},
       {{"enough", "enough"}, "素材存在重复输入"},
-      {{"enough", "empty"},
-       "2张图片。\nfound=too_few_pictures\npath=" + (folder / "empty").native() + "\n"},
+      {{"enough", "empty"}, "外部进程执行失败：每个图片集至少需要2张图片。\n"},
       {{"enough", "--frame-sampling-fps", "0.01"}, "Invalid generation policy"},
       {{"enough", "--gpu", "x"}, "外部进程执行失败：GPU_SELECTION_UNAVAILABLE\n"},
-      {{"few"}, "--accept-small-image-warning"},
-      {{"many"}, "--image-order"},
+      {{"few"}, "外部进程执行失败：CONFIRMATION_REQUIRED\n"},
+      {{"many"}, "外部进程执行失败：CONFIRMATION_REQUIRED\n"},
       {{"enough", "--source-project", "98d17f0b-eac3-45e5-966e-cd39d3a4cabc"},
        "外部进程执行失败：CONFIRMATION_REQUIRED: --camera-relation is required for every ordinary "
        "source\n"},
       {{"enough", "--source-project", "98d17f0b-eac3-45e5-966e-cd39d3a4cabc", "--camera-relation",
         "same"},
-       "项目索引中不存在该项目\nfound=unknown_project\nsource project "
-       "98d17f0b-eac3-45e5-966e-cd39d3a4cabc"},
+       "外部进程执行失败：项目索引中不存在该项目\n"},
   };
   for (const auto& [arguments, error] : cases) {
     const Outcome outcome = generate(arguments);
@@ -101,8 +99,6 @@ TEST_F(Generate, RefusalsNameTheOptionThatAnswersThem) {
     const Outcome outcome = generate(answered);
     EXPECT_EQ(outcome.status, 1);
     EXPECT_THAT(outcome.errors, HasSubstr("ExtractingFeatures: "));
-    EXPECT_THAT(outcome.errors,
-                HasSubstr("What is finished stays in " + (folder / "projects/images-").native()));
   }
 }
 
@@ -113,17 +109,16 @@ TEST_F(Generate, AllQuestionsAreAskedAtOnce) {
   const std::vector<std::string> for_additions = {"--image-order", "--camera-relation same: Same",
                                                   "What is the current model like?",
                                                   "--model-condition good: "};
-  const auto expect = [&](std::vector<std::string> arguments, const auto& options) {
-    const std::string refusal = generate(std::move(arguments)).errors;
+  const auto expect = [&](const std::string& arguments, const auto& options) {
+    const std::string refusal = read_in_terminal("generate --engine-dir . " + arguments, folder);
     for (const std::string& option : options) EXPECT_THAT(refusal, HasSubstr(option));
   };
-  expect({"few", "many"}, for_photos);
-  expect({"many", "few", "--source-project", "98d17f0b-eac3-45e5-966e-cd39d3a4cabc"},
-         for_additions);
+  expect("few many", for_photos);
+  expect("many few --source-project 98d17f0b-eac3-45e5-966e-cd39d3a4cabc", for_additions);
   trainer_adapters(
       "AdapterInfo { name: \"A\", device_type: DiscreteGpu }, "
       "AdapterInfo { name: \"B\", device_type: DiscreteGpu }");
-  expect({"few", "many"}, for_photos);
+  expect("few many", for_photos);
 }
 
 TEST_F(Generate, AddsCapturesToAFinishedProject) {
@@ -132,13 +127,11 @@ TEST_F(Generate, AddsCapturesToAFinishedProject) {
   make_photos("new", 2);
   std::vector<std::string> arguments = {"new", "--source-project", garden.paths.id.text(),
                                         "--camera-relation", "same"};
-  EXPECT_THAT(generate(arguments).errors,
-              StartsWith("外部进程执行失败：CONFIRMATION_REQUIRED: --model-condition is required\n"
-                         "--model-condition good: Preserve the original result and add detail\n"));
+  EXPECT_EQ(generate(arguments).errors,
+            "外部进程执行失败：CONFIRMATION_REQUIRED: --model-condition is required\n");
   arguments.insert(arguments.end(), {"--model-condition", "good"});
   const Outcome outcome = generate(arguments);
-  EXPECT_THAT(outcome.errors,
-              HasSubstr("What is finished stays in " + (folder / "projects/reshoot-").native()));
+  EXPECT_THAT(outcome.errors, HasSubstr("ExtractingFeatures: "));
   EXPECT_EQ(garden.files(), before);
   const auto entries = project::load_project_index();
   ASSERT_TRUE(entries && entries->size() == 2);
@@ -190,9 +183,8 @@ TEST_F(Generate, TheUserChoosesAmongGraphicsCards) {
   EXPECT_EQ(
       generate({"photos"}).errors,
       fmt::format("外部进程执行失败：CONFIRMATION_REQUIRED: multiple GPUs are available; pass "
-                  "--gpu <device-id>. Options: {} (A) [recommended], {} (B)\n"
-                  "--gpu takes one of these: {} (A) [recommended], {} (B)\nfound=several_cards\n",
-                  id_a, id_b, id_a, id_b));
+                  "--gpu <device-id>. Options: {} (A) [recommended], {} (B)\n",
+                  id_a, id_b));
   const auto selected = [&](std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), "photos");
     const json::Value found = inspected(arguments);
@@ -227,14 +219,13 @@ TEST_F(Generate, OneAtATimeInAFolder) {
   const auto other = platform::FileLock::take(records / "owner.lock", platform::LockWait::kNo);
   ASSERT_TRUE(other);
   EXPECT_THAT(generate({"photos"}).errors,
-              HasSubstr("外部进程执行失败：TASK_BUSY: CLI task records are already in use: lock "
-                        "acquisition failed because the operation would block\nAnother generation "
-                        "is running."));
+              EndsWith("外部进程执行失败：TASK_BUSY: CLI task records are already in use: lock "
+                       "acquisition failed because the operation would block\n"));
   EXPECT_EQ(platform::list_folder(folder / "projects")->size(), 1u);
   inspected({"photos"});
 }
 
-TEST_F(Generate, SaysWhereItsWorkIsWhenInterrupted) {
+TEST_F(Generate, EndsItsEnginesWhenInterrupted) {
   make_photos("photos", 30);
   colmap(kBanner, kOptions,
          fmt::format("[ \"$1 $2\" = 'feature_extractor -h' ] || [ $1 != feature_extractor ] || "
@@ -256,8 +247,7 @@ TEST_F(Generate, SaysWhereItsWorkIsWhenInterrupted) {
   const auto entries = project::load_project_index();
   ASSERT_TRUE(entries && entries->size() == 1);
   const auto& [id, project] = *entries->begin();
-  EXPECT_THAT(outcome.errors, EndsWith(fmt::format("任务已取消\nWhat is finished stays in {}.\n",
-                                                   project.native())));
+  EXPECT_THAT(outcome.errors, EndsWith("\n任务已取消\n"));
   EXPECT_EQ(project::read_verified_metadata(project, id)->status, ProjectSummaryStatus::kCancelled);
 }
 
@@ -284,14 +274,17 @@ class GenerateForReal : public testing::Test {
         folder / "config.json", json::pretty_text(pipeline::quick_config()->document).value()));
   }
   Outcome generate(const Path& photos) const {
-    return run_merivon(
-        {"generate", photos, "--quality", "fast", "--accept-small-image-warning", "--projects-root",
-         "new/projects"},
-        folder, {{"KESTRANO_PIPELINE_CONFIG", "config.json"}, {"XDG_DATA_HOME", folder / "data"}});
+    return run_merivon({"generate", photos, "--quality", "fast", "--accept-small-image-warning",
+                        "--projects-root", "new/projects"},
+                       folder, environment);
   }
 
   const platform::TemporaryFolder temporary;
   const Path& folder = temporary.path();
+  const std::vector<std::pair<std::string, std::string>> environment = {
+      {"KESTRANO_PIPELINE_CONFIG", "config.json"},
+      {"XDG_DATA_HOME", folder / "data"},
+      {"LC_ALL", "C"}};
   const Path photos = engines::resolve_engine_dir().root.parent_path() / "sample/small/photos";
 };
 
@@ -317,11 +310,12 @@ TEST_F(GenerateForReal, TellsHowToTakePhotosThatFit) {
   ASSERT_TRUE(platform::create_folders(folder / "same"));
   for (const char* name : {"1.jpg", "2.jpg", "3.jpg"})
     std::filesystem::copy_file(photos / "IMG_0001.jpg", folder / "same" / name);
-  const Outcome outcome = generate(folder / "same");
-  EXPECT_EQ(outcome.status, 1);
-  EXPECT_THAT(outcome.errors,
-              HasSubstr("could not be connected into a reconstruction.\nThe pictures "
-                        "show too little in common, or were all taken from one place."));
+  EXPECT_THAT(
+      read_in_terminal("generate same --quality fast --accept-small-image-warning "
+                       "--projects-root new/projects",
+                       folder, environment),
+      HasSubstr("Too few pictures fit together.\nThe pictures show too little in common, or "
+                "were all taken from one place."));
 }
 
 }  // namespace

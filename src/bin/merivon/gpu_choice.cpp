@@ -29,7 +29,7 @@ Result<std::optional<GpuSelection>> choose_gpu(const std::optional<std::string>&
   if (named) {
     const auto card = std::ranges::find(devices, *named, &TrainerGpuDevice::local_device_id);
     if (card == devices.end())
-      return fail(Error::message("GPU_SELECTION_UNAVAILABLE")
+      return fail(Error::coded("GPU_SELECTION_UNAVAILABLE")
                       .with_advice("--gpu takes one of these: " + options(cards)));
     return engines::gpu_selection_for_device(*card);
   }
@@ -41,9 +41,9 @@ Result<GpuSelection> require_gpu(const std::optional<GpuSelection>& choice,
                                  const process::GpuDeviceList& cards) {
   if (choice) return *choice;
   return fail(named(FailureName::kSeveralCards,
-                    Error::message("CONFIRMATION_REQUIRED: multiple GPUs are available; pass --gpu "
-                                   "<device-id>. Options: " +
-                                   options(cards))
+                    Error::coded("CONFIRMATION_REQUIRED",
+                                 "multiple GPUs are available; pass --gpu <device-id>. Options: " +
+                                     options(cards))
                         .with_advice("--gpu takes one of these: " + options(cards))));
 }
 

@@ -160,8 +160,7 @@ TEST_F(Merivon, ProbesAndPlansVideos) {
   EXPECT_EQ(refused.status, 1);
   EXPECT_EQ(refused.output, "");
   EXPECT_THAT(refused.errors, HasSubstr("Invalid generation policy"));
-  EXPECT_EQ(merivon({"probe", "missing.mp4"}).errors,
-            "不支持的文件路径：missing.mp4\nNo such file or directory\n");
+  EXPECT_EQ(merivon({"probe", "missing.mp4"}).errors, "不支持的文件路径：missing.mp4\n");
 }
 
 TEST_F(Merivon, PlansWhatItWouldExtract) {

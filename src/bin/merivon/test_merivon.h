@@ -29,6 +29,24 @@ inline Outcome run_merivon(std::vector<std::string> arguments, const Path& folde
   return {status, ran->standard_output, ran->standard_error};
 }
 
+// What a person reads who types this.
+inline std::string read_in_terminal(const std::string& arguments, const Path& folder,
+                                    std::vector<std::pair<std::string, std::string>> environment = {
+                                        {"LC_ALL", "en_GB.UTF-8"}}) {
+  environment.emplace_back("SHELL", "/bin/sh");
+  process::RunContext run;
+  const auto ran = process::run_engine_process(
+      {.executable = "/usr/bin/script",
+       .arguments = {"-qec", fmt::format("'{}' {}", MERIVON, arguments), "/dev/null"},
+       .environment = std::move(environment),
+       .working_directory = folder},
+      run);
+  if (!ran) return ran.error().text();
+  std::string text = ran->standard_output;
+  std::erase(text, '\r');
+  return text;
+}
+
 void wait_until(auto condition, std::source_location caller = std::source_location::current()) {
   using namespace std::chrono_literals;
   for (int i = 0; i < 3000 && !condition(); ++i) std::this_thread::sleep_for(10ms);

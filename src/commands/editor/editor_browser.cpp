@@ -59,8 +59,8 @@ std::vector<std::string> browser_arguments(const Path& profile, const std::strin
           "--app=" + address};
 }
 
-Error because(std::string_view code, const Error& error) {
-  return Error::message(fmt::format("{}: {}", code, error.detail()));
+Error because(const char* code, const Error& error) {
+  return Error::coded(code, error.detail()).with_facts(error.facts());
 }
 
 }  // namespace

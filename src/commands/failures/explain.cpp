@@ -6,13 +6,11 @@ namespace torvane::commands {
 
 JSON_RECORD(ExplainFailure, required("code", &ExplainFailure::code),
             required("message", &ExplainFailure::message),
-            optional("classification", &ExplainFailure::classification),
+            optional("facts", &ExplainFailure::facts),
             required("language", &ExplainFailure::language));
 
 Result<wording::Failure> explain_failure(Services&, const ExplainFailure& failure) {
-  return wording::explain(
-      {.code = failure.code, .message = failure.message, .classification = failure.classification},
-      failure.language);
+  return wording::explain({failure.code, failure.message, failure.facts}, failure.language);
 }
 
 }  // namespace torvane::commands

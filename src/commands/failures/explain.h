@@ -6,11 +6,11 @@
 
 namespace torvane::commands {
 
-// As a refused command, a task or a project says it.
+// As a refused command, a task or a project tells it.
 struct ExplainFailure {
   std::string code;
   std::string message;
-  std::optional<std::string> classification;
+  std::optional<FailureFacts> facts;
   wording::Language language = wording::Language::kEnglish;
   static const json::Type& json();
 };

@@ -52,6 +52,7 @@ JSON_RECORD(CapturesQuestion, required("inputs", &CapturesQuestion::inputs),
 JSON_RECORD(CapturesInspection, required("materials", &CapturesInspection::captures),
             nullable("colmap", &CapturesInspection::colmap),
             required("errors", &CapturesInspection::errors),
+            sparse("errorFacts", &CapturesInspection::error_facts),
             required("questions", &CapturesInspection::questions),
             required("titles", &CapturesInspection::titles));
 JSON_RECORD(CaptureGpsQuestion, required("item", &CaptureGpsQuestion::item),
@@ -67,7 +68,8 @@ Result<CapturesInspection> inspect_material_inputs(Services& services,
       found.titles[capture.id] = *std::move(title);
     auto analysis = look_at(capture, question, services);
     if (!analysis) {
-      found.errors[capture.id] = wording::text_with_facts(analysis.error());
+      found.errors[capture.id] = analysis.error().text();
+      found.error_facts[capture.id] = analysis.error().facts();
       continue;
     }
     found.questions[capture.id] = pipeline::capture_questions(*analysis, question.is_added);

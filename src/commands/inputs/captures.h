@@ -22,6 +22,7 @@ struct CapturesInspection {
   std::vector<pipeline::CaptureAnalysis> captures;  // those that can be used
   std::optional<json::Value> colmap;                // reconstructions are looked at elsewhere
   std::map<std::string, std::string> errors;        // why the others can't, by their ids
+  std::map<std::string, FailureFacts> error_facts;
   std::map<std::string, std::vector<pipeline::CaptureQuestion>> questions;  // by the captures' ids
   std::map<std::string, std::string> titles;  // of those that a phone has sent
   static const json::Type& json();

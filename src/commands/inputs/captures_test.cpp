@@ -92,10 +92,10 @@ TEST_F(Captures, ThatHaveVanishedLeaveTheOthersUsable) {
 TEST_F(Captures, ThatCannotBeUsedAreNamed) {
   const Path lonely = program.folder.path() / "lonely", broken = photos / "3.jpg";
   ASSERT_TRUE(platform::create_folders(lonely));
-  EXPECT_THAT(inspect(folder("a", lonely)), HasSubstr("path=" + lonely.native()));
+  EXPECT_THAT(inspect(folder("a", lonely)), HasSubstr(R"("file":")" + lonely.native()));
   ASSERT_TRUE(platform::write_new_file(broken, "not a picture"));
   EXPECT_THAT(inspect(folder("a", photos)),
-              HasSubstr(fmt::format(R"(\npath={}\nadvice=请重新复制)", broken.native())));
+              HasSubstr(fmt::format(R"("file":"{}","advice":"请重新复制)", broken.native())));
 }
 
 }  // namespace

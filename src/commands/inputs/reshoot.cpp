@@ -5,7 +5,6 @@
 #include "pipeline/reshoot/base_project/same_camera.h"
 #include "pipeline/state/run_documents.h"
 #include "project/project_documents.h"
-#include "wording/failure.h"
 
 namespace torvane::commands {
 namespace {
@@ -22,8 +21,9 @@ Result<pipeline::BaseProjectInspection> refused(const project::IndexedProject& p
                                        .project_name = project.metadata.name,
                                        .quality = project.metadata.quality,
                                        .eligible = false,
-                                       .reason = wording::text_with_facts(reason),
-                                       .imported = project.metadata.imported.has_value()};
+                                       .reason = reason.text(),
+                                       .imported = project.metadata.imported.has_value(),
+                                       .reason_facts = reason.facts()};
   if (seen.imported || is_named(reason, FailureName::kUnfinishedSource)) return seen;
   const auto paths = project::build_project_paths(project.id, project.folder);
   seen.planner_enabled = TRY(pipeline::load_pipeline_state(paths)).planner_enabled;

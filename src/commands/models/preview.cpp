@@ -142,7 +142,7 @@ Result<GaussianPreview> prepare_gaussian_preview(Services& services, const OnePr
   // A generation that goes on publishes a lost model again.
   const auto report_loss = [&](const Error& error) {
     if (error.kind() == Error::Kind::kDamaged)
-      (void)services.tasks.report_lost_models({{id, project::stored_reason(error)}});
+      (void)services.tasks.report_lost_models({{id, error}});
   };
   const auto resolved = project::resolve_preview_model(id);
   if (!resolved) report_loss(resolved.error());

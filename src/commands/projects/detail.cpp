@@ -150,7 +150,7 @@ Result<ProjectTaskDetail> get_project_task_detail(Services& services, const OneP
   const Uuid id = TRY(read_project_id(request.project_id));
   auto [project, summary] = TRY(pipeline::load_project_summary(id));
   const auto tasks = services.tasks.list();
-  if (!tasks) return fail(tasks.error().text());
+  if (!tasks) return fail(tasks.error().coded());
   const tasks::TaskRecord* task = tasks::first_task_of_project(*tasks, id);
   if (task) summary.status = tasks::project_status(task->status);
 

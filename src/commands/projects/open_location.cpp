@@ -36,8 +36,7 @@ Result<> open_project_location(Services& services, const OpenProjectLocation& re
   const auto opened = services.desktop.open_folder(folder);
   if (opened) return {};
   const Error& why = opened.error();
-  return fail(
-      Error::message("无法打开文件夹：" + why.detail()).about(folder).with_context(why.context()));
+  return fail(Error::message("无法打开文件夹：" + why.detail()).with_facts(why.facts()));
 }
 
 }  // namespace torvane::commands

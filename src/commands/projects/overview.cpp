@@ -7,10 +7,11 @@ namespace torvane::commands {
 
 Result<pipeline::ProjectOverview> get_project_overview(Services& services) {
   auto overview = TRY(pipeline::build_project_overview());
-  std::map<Uuid, std::string> lost;
+  std::map<Uuid, Error> lost;
   for (const pipeline::ProjectSummary& project : overview.projects)
     if (project.status == ProjectSummaryStatus::kInterrupted)
-      lost[project.id] = project.failure_message.value_or("");
+      lost.emplace(project.id, Error::message(project.failure_message.value_or(""))
+                                   .with_facts(project.failure_facts.value_or(FailureFacts())));
   // A full disk keeps nobody from seeing what there is.
   if (const auto reported = services.tasks.report_lost_models(lost); !reported)
     log::warning("tasks", "The loss of models isn't recorded: {}", reported.error().text());

@@ -15,7 +15,7 @@ JSON_RECORD(AppRuntimeStatus, required("pipelineRunning", &AppRuntimeStatus::pip
 Result<AppRuntimeStatus> get_app_runtime_status(Services& services) {
   AppRuntimeStatus status = {.preview_project_id = services.models.shown()};
   const auto active = services.tasks.find_active();
-  if (!active) return fail(active.error().text());
+  if (!active) return fail(active.error().coded());
   if (!*active) return status;
 
   const tasks::TaskRecord& task = **active;

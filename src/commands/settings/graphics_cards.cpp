@@ -42,7 +42,7 @@ Result<GpuSettings> set_gpu_settings(Services& services, const SetGpuSettings& r
   const auto cards = TRY(engines::detect_gpu_adapters(services.engines, true, services.closing));
   if (chosen.default_gpu) {
     const auto* card = engines::find_selected_gpu(chosen.default_gpu, cards);
-    if (!card) return fail("GPU_SELECTION_UNAVAILABLE");
+    if (!card) return fail(Error::coded("GPU_SELECTION_UNAVAILABLE"));
     chosen.default_gpu = engines::gpu_selection_for_device(*card);
   }
   const auto choose = [&](project::AppSettings& saved) {

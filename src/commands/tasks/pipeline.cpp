@@ -93,10 +93,10 @@ PipelineAnswer resume_pipeline(Services& services, const ResumePipeline& request
 
 Result<> cancel_pipeline(Services& services) {
   const auto active = services.tasks.find_active();
-  if (!active) return fail(active.error().text());
+  if (!active) return fail(active.error().coded());
   if (!*active || !(*active)->run_id) return {};
   const auto cancelled = services.tasks.cancel((*active)->task_id, *(*active)->run_id);
-  if (!cancelled) return fail(cancelled.error().text());
+  if (!cancelled) return fail(cancelled.error().coded());
   return {};
 }
 

@@ -86,7 +86,7 @@ class Watch {
         Error::message(
             fmt::format("Brush started on a different graphics device (expected {}, actual {})",
                         *expected, device))
-            .with_context(fmt::format("{}{}", kNameKey, name_of(FailureClass::kBrushGpu))));
+            .known_as(name_of(FailureClass::kBrushGpu)));
   }
 
   void report(std::string_view line) {

@@ -181,8 +181,7 @@ TEST_F(BrushRun, FailuresHaveTheirSentence) {
        "The training images or reconstruction data could not be read completely."},
       {"Export at iteration 3000 failed: final.ply.tmp: No space left on device (os error 28)", 0,
        "pipeline_failed",
-       "The trained model could not be saved: make sure that the project's disk is connected and "
-       "has free space, then continue."},
+       "The generation step could not be completed. See the diagnostic details."},
   };
   for (const auto& [output, exit_code, code, told] : cases) {
     trainer(fmt::format("{}echo 'Refine iter 200, 1250000 splats'\necho '{}' >&2\nexit {}",

@@ -7,6 +7,7 @@
 #include "project/document.h"
 #include "project/folders.h"
 #include "project/project_model.h"
+#include "wording/older_messages.h"
 
 namespace torvane::mcp {
 namespace {
@@ -18,6 +19,16 @@ void remove_unfinished_file(const ExportJob& job) {
     (void)platform::remove_file(project::unfinished_export(project->path, job.session_id));
 }
 
+// Earlier versions have kept more in it than the agent's sentence.
+void leave_facts_out(json::Value& error) {
+  const json::Value* message = error.find("message");
+  if (!message || !message->string()) return;
+  std::string text = *message->string();
+  std::optional<FailureFacts> facts;
+  wording::take_facts(text, facts);
+  error.set("message", text);
+}
+
 }  // namespace
 
 ServiceResult<> ExportJobs::load() {
@@ -27,6 +38,7 @@ ServiceResult<> ExportJobs::load() {
   if (saved)
     for (const ExportJob& job : *saved) add(job);
   for (ExportJob& job : std::views::values(jobs_)) {
+    if (job.error) leave_facts_out(*job.error);
     if (job.is_over()) continue;
     job.enter(ExportPhase::kInterrupted);
     remove_unfinished_file(job);

@@ -14,9 +14,9 @@ namespace {
 constexpr uint32_t kLeastPanoramaWidth = 64;
 constexpr size_t kThreads = 4;
 
-Error unusable(std::string reason) {
-  return named(FailureName::kUnusablePhotos,
-               Error::of(Error::Kind::kInvalidVideo, std::move(reason)));
+// People are told of no video.
+Error unusable(const std::string& reason) {
+  return Error::of(Error::Kind::kInvalidVideo, reason).with_facts({.words = reason});
 }
 
 bool is_two_to_one(const ImageProjectionInfo& image) {

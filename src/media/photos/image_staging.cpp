@@ -59,7 +59,7 @@ class Staging {
       // Neither COLMAP nor the trainer knows the inks of printers.
       if (auto placed = image.has_inks ? write_in_srgb(image.path, {}, frame) : place(image, frame);
           !placed)
-        return fail(placed.error().with_io_context("path=" + shown(image.path)));
+        return fail(placed.error().about(image.path));
       // What COLMAP sees of a transparent photo is written with its mask.
       if (!image.has_alpha || !target_.preparation_policy)
         TRY(place_file(frame, target_.colmap_images / names_[i], cancel_));

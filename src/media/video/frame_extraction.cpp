@@ -181,11 +181,10 @@ Result<ExtractedFrames> extract_frames(const engines::EnginePaths& engines,
                                      sorted.size(), run));
   if (!output.success()) {
     const auto code = output.termination.exit_code;
-    return fail(engines::with_end(
-        output.termination,
-        Error::message(
-            fmt::format("FFmpeg failed to extract the Quality v2 frame list, exit code {}{}",
-                        code ? fmt::format("Some({})", *code) : "None", failure_detail(output)))));
+    return fail(engines::video_failure(
+        output, request.video,
+        fmt::format("FFmpeg failed to extract the Quality v2 frame list, exit code {}{}",
+                    code ? fmt::format("Some({})", *code) : "None", failure_detail(output))));
   }
 
   const ExtractionOutcome outcome =
@@ -207,11 +206,11 @@ Result<ExtractedFrames> extract_frames_at_rate(const engines::EnginePaths& engin
                      build_ffmpeg_extract_args(extraction.video, files, plan.sampling_fps, form),
                      plan.estimated_frames, run));
   if (!output.success()) {
-    return fail(engines::with_end(
-        output.termination,
-        Error::message(fmt::format("FFmpeg {}失败，退出码 {}{}",
-                                   extraction.alpha ? "透明画面或 Alpha Mask 提取" : "画面提取",
-                                   output.termination.exit_code_text(), failure_detail(output)))));
+    return fail(engines::video_failure(
+        output, request.video,
+        fmt::format("FFmpeg {}失败，退出码 {}{}",
+                    extraction.alpha ? "透明画面或 Alpha Mask 提取" : "画面提取",
+                    output.termination.exit_code_text(), failure_detail(output))));
   }
   return deliver(work, extraction.alpha, run.cancel);
 }

@@ -77,7 +77,7 @@ Result<std::vector<FrameTime>> read_frame_times(const engines::EnginePaths& engi
        .observer = observe},
       run));
   if (!output.success())
-    return fail(engines::with_end(output.termination, Error::message(process_output_tail(output))));
+    return fail(engines::video_failure(output, video, process_output_tail(output)));
   // In AVI files the last frames may have none.
   while (!times.empty() && !std::isfinite(times.back().timestamp_seconds)) times.pop_back();
   return times;

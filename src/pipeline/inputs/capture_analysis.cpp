@@ -79,7 +79,7 @@ Result<engines::VideoProbe> probe_video(const engines::EnginePaths& engines, con
   const auto log = write_probe_log(engines.ffprobe, video, probe.error());
   return fail(probe.error().with_context(log ? "Diagnostic log: " + shown(*log)
                                              : "Could not save diagnostic log: " +
-                                                   log.error().root().text()));
+                                                   log.error().message_text()));
 }
 
 Result<Content> read_video(const engines::EnginePaths& engines, const Path& path,

@@ -31,7 +31,7 @@ struct FileNow {
 Result<std::vector<FileNow>> list_files(const CaptureFiles& source) {
   std::vector<FileNow> found;
   for (const Path& path : TRY(list_capture_files(source))) {
-    const auto status = TRY_CONTEXT(platform::file_status(path), "path=" + shown(path));
+    const auto status = TRY(platform::file_status(path));
     if (!status.is_regular()) return fail(Error::unsupported_path(path));
     found.push_back({path, status});
   }
@@ -44,7 +44,7 @@ Result<> check_all_are_there(const CaptureRecord& record, const std::vector<File
   for (const FileNow& file : now) here.insert(file.path.native());
   for (const CapturedFile& file : record.files) {
     if (here.contains(file.path.native())) continue;
-    TRY_CONTEXT(platform::file_status(file.path), "path=" + shown(file.path));
+    TRY(platform::file_status(file.path));
     return input_changed_error(file.path);
   }
   return {};
@@ -60,7 +60,7 @@ Result<> read_file(const UnsureFile& file, bool is_video, const platform::FileDi
                    const CancelToken& cancel, const std::function<void(size_t)>& was_read) {
   const auto& [now, known] = file;
   std::string sha256 = TRY(digests.of(now->path, cancel, was_read));
-  const auto after = TRY_CONTEXT(platform::file_status(now->path), "path=" + shown(now->path));
+  const auto after = TRY(platform::file_status(now->path));
   if (!after.is_unchanged_since(now->status)) return input_changed_error(now->path);
   if (known->sha256.empty()) {
     if (!is_video) known->position = media::read_gps_metadata(now->path);

@@ -76,8 +76,7 @@ Result<bool> probe_colmap_data(const Path& path) {
 
 Result<> screen_material_paths(const std::vector<Path>& paths) {
   for (const Path& path : paths)
-    if (TRY_CONTEXT(probe_colmap_data(path), "path=" + shown(path)))
-      return fail(Error::of(Error::Kind::kColmapDisabled));
+    if (TRY(probe_colmap_data(path))) return fail(Error::of(Error::Kind::kColmapDisabled));
 
   const auto unsupported = [](const Path& path) {
     return Error::of(Error::Kind::kUnsupportedInput).about(path);

@@ -7,7 +7,7 @@ namespace torvane::pipeline {
 namespace {
 
 Error changed(const Path& file) {
-  return Error::message("INPUT_CHANGED: " + media::material_changed_error().detail()).about(file);
+  return Error::coded("INPUT_CHANGED", media::material_changed_error().detail()).about(file);
 }
 
 }  // namespace

@@ -53,8 +53,7 @@ Result<std::vector<CaptureInput>> classify_input_paths(const std::vector<Path>& 
   ImageFiles pictures;
   for (const Path& given : paths) {
     const Path path = TRY(platform::absolute_path(given));
-    if (TRY_CONTEXT(probe_colmap_data(path), "path=" + shown(path)))
-      return fail(Error::of(Error::Kind::kColmapDisabled));
+    if (TRY(probe_colmap_data(path))) return fail(Error::of(Error::Kind::kColmapDisabled));
     if (platform::is_folder(path)) {
       captures.push_back(capture(ImageFolder{path}));
     } else if (platform::is_file(path) && media::is_supported_image_file(path)) {
@@ -74,8 +73,7 @@ Result<std::vector<CaptureInput>> classify_input_paths(const std::vector<Path>& 
 
 Result<std::vector<CaptureInput>> classify_material_paths(const std::vector<Path>& paths) {
   std::vector<Path> real;
-  for (const Path& path : paths)
-    real.push_back(TRY_CONTEXT(platform::real_path(path), "path=" + shown(path)));
+  for (const Path& path : paths) real.push_back(TRY(platform::real_path(path)));
   TRY(screen_material_paths(real));
   return classify_input_paths(real);
 }
@@ -100,8 +98,7 @@ bool has_vanished(const CaptureFiles& source) {
 
 Result<std::vector<Path>> list_capture_files(const CaptureFiles& source) {
   if (const auto* folder = std::get_if<ImageFolder>(&source.value))
-    return media::read_dir_sorted(
-        TRY_CONTEXT(platform::real_path(folder->path), "path=" + shown(folder->path)));
+    return media::read_dir_sorted(TRY(platform::real_path(folder->path)));
   std::vector<Path> files = given_paths(source);
   media::sort_by_source_name(files);
   return files;
@@ -122,8 +119,7 @@ Result<> refuse_colmap_inputs(const GenerationInputs& inputs) {
                       .with_advice(kOnePictureAdvice));
   for (const CaptureInput& item : captures->items)
     for (const Path& path : given_paths(item.source))
-      if (TRY_CONTEXT(probe_colmap_data(path), "path=" + shown(path)))
-        return fail(Error::of(Error::Kind::kColmapDisabled));
+      if (TRY(probe_colmap_data(path))) return fail(Error::of(Error::Kind::kColmapDisabled));
   return {};
 }
 
@@ -149,7 +145,7 @@ Result<std::vector<Path>> list_distinct_paths(const GenerationInputs& inputs) {
       if (!media::is_supported_video_file(video->path))
         return fail(Error::unsupported_path(video->path));
     for (const Path& path : given_paths(item.source)) {
-      const Path real = TRY_CONTEXT(platform::real_path(path), "path=" + shown(path));
+      const Path real = TRY(platform::real_path(path));
       if (!known.insert(real).second) return fail(duplicate().about(path));
       paths.push_back(path);
     }

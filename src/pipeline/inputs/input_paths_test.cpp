@@ -59,9 +59,9 @@ TEST_F(InputPaths, SelectedCaptureIsScreened) {
   } cases[] = {
       {{"photos"}, ""},
       {{"photos", "clip.MOV", "a.jpg", "b.jpeg"}, ""},
-      {{"a.jpg"}, std::string(kUnsupported) + "\n一张图片不够。"},
-      {{"clip.MOV", "a.jpg"}, std::string(kUnsupported) + "\n一张图片不够。"},
-      {{"one"}, std::string(kUnsupported) + "\nfound=too_few_pictures"},
+      {{"a.jpg"}, kUnsupported},
+      {{"clip.MOV", "a.jpg"}, kUnsupported},
+      {{"one"}, kUnsupported},
       {{"clip.mkv"}, kUnsupported},
       {{"photos", "beside"}, kColmap},
       {{"project"}, kColmap},
@@ -69,8 +69,7 @@ TEST_F(InputPaths, SelectedCaptureIsScreened) {
       {{"Sparse/"}, kColmap},
       {{"a.jpg", "alone/Cameras.TXT"}, kColmap},
       {{"x.DB"}, kColmap},
-      {{"missing"},
-       "文件读写失败：No such file or directory\npath=" + (folder / "missing").native()},
+      {{"missing"}, "文件读写失败：No such file or directory"},
   };
   for (const auto& [selected, refusal] : cases) {
     std::vector<Path> paths;
@@ -142,7 +141,7 @@ TEST_F(InputPaths, OfARequestAreChecked) {
   for (const auto& [items, search, paths] : cases) {
     const GenerationInputs inputs{CaptureInputs{items}};
     const auto searched = refuse_colmap_inputs(inputs);
-    EXPECT_EQ(searched ? "" : searched.error().root().text(), search)
+    EXPECT_EQ(searched ? "" : searched.error().message_text(), search)
         << *json::compact_text(inputs);
     const auto normalized = list_distinct_paths(inputs);
     EXPECT_EQ(normalized ? "" : normalized.error().text(), paths) << *json::compact_text(inputs);

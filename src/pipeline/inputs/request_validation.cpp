@@ -71,7 +71,7 @@ Error about_capture(const Error& error, const CaptureInput& capture) {
 }
 
 std::unexpected<Error> unanswered(FailureName question) {
-  return fail(question, "CONFIRMATION_REQUIRED");
+  return fail(named(question, Error::coded("CONFIRMATION_REQUIRED")));
 }
 
 Result<CaptureAnalysis> look_at_capture(const engines::EnginePaths& engines,

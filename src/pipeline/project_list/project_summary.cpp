@@ -28,7 +28,8 @@ JSON_RECORD(ProjectSummary, required("id", &ProjectSummary::id),
             nullable("reshootReason", &ProjectSummary::reshoot_reason),
             nullable("registeredRatio", &ProjectSummary::registered_ratio),
             nullable("points3d", &ProjectSummary::points3d),
-            nullable("failureMessage", &ProjectSummary::failure_message));
+            nullable("failureMessage", &ProjectSummary::failure_message),
+            optional("failureFacts", &ProjectSummary::failure_facts));
 
 namespace {
 
@@ -74,7 +75,8 @@ Result<ProjectSummary> build_project_summary(const ProjectMetadata& metadata, co
                             .duration_ms = metadata.duration_ms,
                             .quality = metadata.quality,
                             .source_name = metadata.name,
-                            .failure_message = metadata.failure_message};
+                            .failure_message = metadata.failure_message,
+                            .failure_facts = metadata.failure_facts};
   if (metadata.reshoot) summary.task_kind = ProjectTaskKind::kReshoot;
   if (metadata.source_path) {
     summary.source_name = shown(tidy(*metadata.source_path).filename());
@@ -96,8 +98,9 @@ Result<ProjectSummary> build_project_summary(const ProjectMetadata& metadata, co
   } else if (metadata.status == ProjectSummaryStatus::kCompleted &&
              !project::model_agrees_with_record(folder, metadata)) {
     summary.status = ProjectSummaryStatus::kInterrupted;
-    summary.failure_message = project::stored_reason(
-        project::lost_model_error(project::project_final_ply_path(folder, metadata)));
+    const Error lost = project::lost_model_error(project::project_final_ply_path(folder, metadata));
+    summary.failure_message = lost.detail();
+    summary.failure_facts = lost.facts();
   }
   return summary;
 }

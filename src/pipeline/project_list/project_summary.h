@@ -30,6 +30,7 @@ struct ProjectSummary {
   std::optional<double> registered_ratio;
   std::optional<uint64_t> points3d;
   std::optional<std::string> failure_message;
+  std::optional<FailureFacts> failure_facts;
   static const json::Type& json();
 };
 

@@ -66,6 +66,7 @@ Result<PipelineResult> record_publication(const project::ProjectPaths& paths,
   project.status = ProjectSummaryStatus::kCompleted;
   project.completed_at = end;
   project.failure_message.reset();
+  project.failure_facts.reset();
   project.output = output;
   TRY(save_pipeline_state(paths, state));
   TRY(project::save_project_metadata(paths, project));

@@ -35,7 +35,7 @@ std::vector<WorkingPhoto> find_plain_photos(const Run& run, const ArtifactManife
 }
 
 Result<> check_photo(const Run& run, const CapturedFile& photo) {
-  const auto now = TRY_CONTEXT(platform::file_status(photo.path), "path=" + shown(photo.path));
+  const auto now = TRY(platform::file_status(photo.path));
   if (now.size == photo.size && TRY(run.digests.of(photo.path, run.cancel())) == photo.sha256)
     return {};
   return input_changed_error(photo.path);

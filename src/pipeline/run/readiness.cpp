@@ -38,8 +38,7 @@ Result<ColmapAccelerationStatus> check_engines(const engines::EnginePaths& paths
   for (const EngineCheck& check : checks) {
     const std::string_view name = display_name(check.kind);
     if (!check.exists)
-      return fail(Error::of(Error::Kind::kEngineMissing, std::string(name))
-                      .with_context("path=" + shown(check.path)));
+      return fail(Error::of(Error::Kind::kEngineMissing, std::string(name)).about(check.path));
     if (!check.can_start) return fail(Error::engine_start(name, check.detail).about(check.path));
   }
   for (const EngineCheck& check : checks)
@@ -90,7 +89,7 @@ const char* refusal(const process::GpuSelection& lost, const process::GpuDeviceL
 Result<const TrainerGpuDevice*> find_card(const std::optional<process::GpuSelection>& selection,
                                           LostCard lost, const process::GpuDeviceList& cards) {
   if (const auto* card = engines::find_selected_gpu(selection, cards)) return card;
-  if (selection && lost == LostCard::kRefuse) return fail(refusal(*selection, cards));
+  if (selection && lost == LostCard::kRefuse) return fail(Error::coded(refusal(*selection, cards)));
   return &project::default_card(TRY(project::load_app_settings()).hardware, cards);
 }
 

@@ -29,7 +29,8 @@ class TakenCaptures : public ScriptedCaptures {
     };
     const auto result = dispatch_generation_run({.paths = paths, .engines = mixed}, user);
     if (result) return "finished";
-    return result.error().is_cancelled() ? "" : result.error().text();
+    const Error& error = result.error();
+    return error.is_cancelled() ? "" : fmt::format("{}: {}", shown(error.file()), error.text());
   }
   std::string go_on(const project::ProjectPaths& paths) {
     return generate_until(paths, Stop::kAfterPictures);
@@ -91,7 +92,7 @@ TEST_F(TakenCaptures, AreKnownByWhatTheyHold) {
       EXPECT_THAT(go_on(paths), HasSubstr("No such file"));
       copy_back(capture);
       std::filesystem::remove(file);
-      EXPECT_THAT(go_on(paths), HasSubstr("path=" + file.native()));
+      EXPECT_THAT(go_on(paths), testing::StartsWith(file.native() + ":"));
       replace();
       EXPECT_THAT(go_on(paths), HasSubstr("INPUT_CHANGED"));
       copy_back(capture);

@@ -4,15 +4,15 @@
 #include <set>
 #include <unordered_map>
 
+#include "base/failure_name.h"
 #include "base/sqlite_retry.h"
 #include "reconstruction/colmap/validation_error.h"
 
 namespace torvane::reconstruction {
 namespace {
 
-std::unexpected<Error> difference(std::string_view what, int64_t id) {
-  return fail(
-      artifact_unavailable_error().error().with_context(fmt::format("reason={}\nid={}", what, id)));
+std::unexpected<Error> difference(FailureName name = FailureName::kOtherDatabase) {
+  return fail(named(name, artifact_unavailable_error().error()));
 }
 
 // Goes through the tables once, whatever their indexes are.
@@ -47,10 +47,10 @@ class Comparison {
       if (TRY(row.number<int32_t>(1)) != static_cast<int32_t>(camera.model_id) ||
           TRY(row.number<uint64_t>(2)) != camera.width ||
           TRY(row.number<uint64_t>(3)) != camera.height)
-        return difference("camera", camera.camera_id);
+        return difference();
       missing.erase(found);
     }
-    if (!missing.empty()) return difference("missing camera", missing.begin()->first);
+    if (!missing.empty()) return difference();
     return {};
   }
 
@@ -64,11 +64,11 @@ class Comparison {
       TRY(cancel_.check());
       const auto image = images_.find(TRY(row.number<uint32_t>(0)));
       if (image == images_.end()) continue;
-      if (!seen.insert(image->first).second) return difference("repeated image", image->first);
+      if (!seen.insert(image->first).second) return difference();
       TRY(step(*image->second, row));
     }
     for (const auto& [id, image] : images_)
-      if (!seen.contains(id)) return difference("missing image", id);
+      if (!seen.contains(id)) return difference();
     return {};
   }
 
@@ -77,7 +77,7 @@ class Comparison {
         "SELECT image_id,name,camera_id FROM images",
         [](const ColmapImage& image, const ColmapRows& row) -> Result<> {
           if (TRY(row.text(1)) != image.name || TRY(row.number<uint32_t>(2)) != image.camera_id)
-            return difference("image", image.image_id);
+            return difference();
           return {};
         });
   }
@@ -86,7 +86,7 @@ class Comparison {
     return each_image("SELECT image_id,rows,cols,data FROM keypoints",
                       [](const ColmapImage& image, const ColmapRows& row) -> Result<> {
                         if (!lie_where_seen(TRY(row.matrix(1, sizeof(float))), image))
-                          return difference("keypoints", image.image_id);
+                          return difference(FailureName::kOtherKeypoints);
                         return {};
                       });
   }
@@ -110,7 +110,7 @@ class Comparison {
                         if (TRY(row.number<uint64_t>(1)) != count ||
                             TRY(row.number<uint64_t>(2)) != 128 ||
                             row.values().integer(3).value_or(0) != int64_t(count) * 128)
-                          return difference("descriptors", image.image_id);
+                          return difference();
                         return {};
                       });
   }
@@ -122,14 +122,13 @@ class Comparison {
                      if (TRY(row.number<uint32_t>(1)) != image.image_id ||
                          TRY(row.number<uint32_t>(2)) != image.camera_id ||
                          TRY(row.number<uint32_t>(3)) != 0)
-                       return difference("frame data", image.image_id);
+                       return difference();
                      return {};
                    }));
     std::set<uint32_t> cameras;
     TRY(each_image("SELECT frame_id,rig_id FROM frames",
                    [&](const ColmapImage& image, const ColmapRows& row) -> Result<> {
-                     if (TRY(row.number<uint32_t>(1)) != image.camera_id)
-                       return difference("frame", image.image_id);
+                     if (TRY(row.number<uint32_t>(1)) != image.camera_id) return difference();
                      cameras.insert(image.camera_id);
                      return {};
                    }));
@@ -140,13 +139,13 @@ class Comparison {
       const auto id = TRY(rig.number<uint32_t>(0));
       if (missing.erase(id) != 0 &&
           (TRY(rig.number<uint32_t>(1)) != id || TRY(rig.number<uint32_t>(2)) != 0))
-        return difference("rig", id);
+        return difference();
     }
-    if (!missing.empty()) return difference("missing rig", *missing.begin());
+    if (!missing.empty()) return difference();
     rig = TRY(database_.query("SELECT rig_id FROM rig_sensors"));
     while (TRY(rig.next())) {
       const auto id = TRY(rig.number<uint32_t>(0));
-      if (cameras.contains(id)) return difference("rig of several cameras", id);
+      if (cameras.contains(id)) return difference();
     }
     return {};
   }

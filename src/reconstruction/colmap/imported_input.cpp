@@ -24,7 +24,7 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-std::unexpected<Error> input_changed() { return fail("INPUT_CHANGED"); }
+std::unexpected<Error> input_changed() { return fail(Error::coded("INPUT_CHANGED")); }
 
 Result<ColmapInput> normalized(ColmapInput input) {
   input.model = TRY(platform::real_path(input.model));

@@ -58,8 +58,7 @@ Error with_previous_attempts(const Error& error, const std::vector<EngineFailure
   if (own) {
     EngineFailure failure = *own;
     failure.previous_attempts = std::move(flat);
-    const Error engine_failed = Error::engine_failed(std::move(failure));
-    return error.context().empty() ? engine_failed : engine_failed.with_context(error.context());
+    return error.with_engine_failure(std::move(failure));
   }
   std::vector<std::string> lines;
   for (const EngineFailure& failure : flat)

@@ -13,7 +13,7 @@ Result<Path> resolved(const Path& path) {
   const Path absolute = TRY(platform::absolute_path(path));
   std::error_code error;
   Path result = std::filesystem::weakly_canonical(absolute, error);
-  if (error) return fail(Error::io(error.value()).with_context("path=" + shown(path)));
+  if (error) return fail(Error::io(error.value(), path));
   return result;
 }
 

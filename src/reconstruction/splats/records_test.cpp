@@ -60,7 +60,7 @@ TEST(SplatRecords, LimitsOfATransform) {
   const double nan = std::numeric_limits<double>::quiet_NaN();
   const auto check = [](GaussianTransform transform) {
     const auto result = validate_gaussian_transform(transform);
-    return result ? "" : result.error().root().text();
+    return result ? "" : result.error().message_text();
   };
   EXPECT_EQ(check({.scale = 0.001}), "");
   EXPECT_EQ(check({.scale = 10000}), "");

@@ -100,7 +100,9 @@ Result<TaskRecord> describe_task(const project::ProjectPaths& paths, const Pipel
   if (state.creation) task.creation_intent = state.creation->intent;
   if (project.output) task.result = TRY(describe_result(paths, state, project));
   if (project.failure_message) {
-    task.error = TaskError{.code = "pipeline_failed", .message = *project.failure_message};
+    task.error = TaskError{.code = "pipeline_failed",
+                           .message = *project.failure_message,
+                           .facts = project.failure_facts};
     for (const auto& [source, log] : run.logs) task.error->log_sources.push_back(source);
   }
   return task;

@@ -28,7 +28,10 @@ void settle_project(const TaskRecord& task) {
         project.status = project_status(task.status);
         project.duration_ms = std::max(project.duration_ms.value_or(0), task.elapsed_ms);
         project.failure_message.reset();
-        if (task.error) project.failure_message = task.error->message;
+        project.failure_facts.reset();
+        if (!task.error) return {};
+        project.failure_message = task.error->message;
+        project.failure_facts = task.error->facts;
         return {};
       });
   if (!changed)

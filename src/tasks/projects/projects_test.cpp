@@ -54,7 +54,7 @@ TEST_F(TaskProjects, GetTheTaskThatTheyLack) {
   EXPECT_EQ(task.runs[0].logs.size(), 32u);
   EXPECT_EQ(tasks.resume_project(garden.paths.id).error().code, "TASK_NOT_RESUMABLE");
 
-  ASSERT_TRUE(tasks.report_lost_models({{garden.paths.id, "The disk is gone."}}));
+  ASSERT_TRUE(tasks.report_lost_models({{garden.paths.id, Error::message("The disk is gone.")}}));
   const TaskRecord lost = *tasks.find(task.task_id);
   EXPECT_EQ(lost.status, TaskStatus::kInterrupted);
   EXPECT_EQ(lost.error->code, "ARTIFACT_UNAVAILABLE");
@@ -118,7 +118,8 @@ TEST_F(TaskProjects, WithANameThatIsNoTextDoNoHarmToOthers) {
     return overview ? overview->projects.size() : 0;
   };
   EXPECT_EQ(listed(), 1u);
-  EXPECT_TRUE(tasks.report_lost_models({{vase.paths.id, ""}})) << "tasks can be saved";
+  EXPECT_TRUE(tasks.report_lost_models({{vase.paths.id, Error::message("")}}))
+      << "tasks can be saved";
   std::filesystem::rename(odd, garden.paths.root.parent_path() / "café");
   EXPECT_EQ(listed(), 2u);
   EXPECT_EQ(tasks.list()->size(), 2u);

@@ -12,7 +12,7 @@ JSON_RECORD(TaskError, required("code", &TaskError::code), required("message", &
             optional("classification_version", &TaskError::classification_version),
             optional("termination", &TaskError::termination),
             nullable("failure_id", &TaskError::failure_id),
-            required("log_sources", &TaskError::log_sources));
+            required("log_sources", &TaskError::log_sources), optional("facts", &TaskError::facts));
 
 JSON_RECORD(TaskRun, required("run_id", &TaskRun::run_id), required("kind", &TaskRun::kind),
             optional("continued_from_status", &TaskRun::continued_from_status),

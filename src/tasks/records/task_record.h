@@ -12,6 +12,7 @@
 #include "activity/registered_log.h"
 #include "base/engine_failure.h"
 #include "base/enumerations.h"
+#include "base/error.h"
 #include "engines/brush/execution.h"
 #include "presets/generation_policy.h"
 #include "process/hardware.h"
@@ -31,6 +32,7 @@ struct TaskError {
   std::optional<ProcessTermination> termination;
   std::optional<Uuid> failure_id;
   std::vector<std::string> log_sources;  // keys among the run's logs
+  std::optional<FailureFacts> facts;
 
   bool operator==(const TaskError&) const = default;
   static const json::Type& json();

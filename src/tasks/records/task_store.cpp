@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "project/document.h"
+#include "wording/older_messages.h"
 
 namespace torvane::tasks {
 namespace {
@@ -29,6 +30,13 @@ Result<std::string> record_text(const std::string& id, const Record& record) {
   return indented;
 }
 
+// True when an earlier version has written it.
+bool take_facts(std::optional<TaskError>& error) {
+  if (!error || !wording::take_facts(error->message, error->facts)) return false;
+  if (error->classification) error->facts->names.push_back(*error->classification);
+  return true;
+}
+
 // Left by killed programs.
 void remove_unfinished_files(const Path& folder) {
   const auto names = platform::list_folder(folder);
@@ -46,8 +54,14 @@ ServiceResult<> TaskStore::load() {
   std::lock_guard lock(mutex_);
   tasks_.clear();
   unreadable_.clear();
+  const auto add = [&](TaskRecord&& task) {
+    unsaved_ |= take_facts(task.error);
+    for (TaskRun& run : task.runs) unsaved_ |= take_facts(run.error);
+    const Uuid id = task.task_id;
+    tasks_.emplace(id, Entry{std::move(task)});
+  };
   if (auto file = json::read_file<TaskListFile>(path)) {
-    for (auto& [id, task] : file->tasks) tasks_.emplace(id, Entry{std::move(task)});
+    for (auto& [id, task] : file->tasks) add(std::move(task));
     return {};
   } else if (file.error().is_not_found()) {
     return {};
@@ -56,8 +70,7 @@ ServiceResult<> TaskStore::load() {
   for (const auto& [id, record] : file.tasks) {
     auto task = json::from_value<TaskRecord>(record);
     if (task && task->task_id.text() == id) {
-      const Uuid key = task->task_id;
-      tasks_.emplace(key, Entry{*std::move(task)});
+      add(*std::move(task));
     } else {
       log::error("tasks", "Task {} can't be read: {}", id,
                  task ? "it has another id" : task.error().text());

@@ -1,9 +1,11 @@
 // The one way to the program. A command is a POST to /command/NAME on the page's own origin: 200 with
-// its reply, or 400 with the value that says why it was refused. `commands.ts` has a typed function
-// for each; nothing else calls these two.
+// its reply, or 400 with the value that says why it was refused. What else is known of the failure
+// stands beside that, in a header. `commands.ts` has a typed function for each; nothing else calls
+// these two.
+import type { FailureFacts } from './records';
 
 export class Refusal extends Error {
-  constructor(readonly command: string, readonly value: unknown) {
+  constructor(readonly command: string, readonly value: unknown, readonly facts: FailureFacts = {}) {
     super(typeof value === 'string' ? value : JSON.stringify(value));
   }
 }
@@ -20,7 +22,10 @@ export function answer_with(other: Door) {
 
 async function ask(name: string, request: RequestInit): Promise<Response> {
   const response = await door(name, { method: 'POST', ...request });
-  if (!response.ok) throw new Refusal(name, await response.json());
+  if (!response.ok) {
+    const facts = decodeURIComponent(response.headers.get('X-Kestrano-Failure') ?? '{}');
+    throw new Refusal(name, await response.json(), JSON.parse(facts));
+  }
   return response;
 }
 

@@ -2,19 +2,20 @@
 // projects keep what went wrong with them. All of that is a Failure here; the program itself knows what
 // each means and what helps, and `explain` asks it.
 import { explain_failure } from './commands';
-import type { Failure as Explanation, FailureName, ProjectSummary, TaskRecord } from './records';
+import type { Failure as Explanation, FailureFacts, FailureName, ProjectSummary, TaskRecord } from './records';
 import { program_language, type Language } from '../text/text';
 import { Refusal } from './call';
 
 export interface Failure {
   code: string;
   message: string;
-  classification?: string | null;
+  facts?: FailureFacts;
   failure_id?: string | null; // by which a report can be made of it
 }
 
 export function failure_of(refusal: unknown): Failure {
-  const value = refusal instanceof Refusal ? refusal.value : refusal;
+  if (refusal instanceof Refusal) return { ...failure_of(refusal.value), facts: refusal.facts };
+  const value = refusal;
   if (typeof value === 'string') return { code: '', message: value };
   // The program itself can't be reached, or a page has a fault.
   if (value instanceof Error) return { code: value.name, message: value.message };
@@ -33,8 +34,7 @@ export async function attempt(step: () => unknown, refused: (failure: Failure | 
   }
 }
 
-// What a failure is known by stands below its message, each name on a line.
-export const is_named = ({ message }: Failure, name: FailureName) => message.split('\n').includes(`found=${name}`);
+export const is_named = ({ facts }: Failure, name: FailureName) => !!facts?.names?.includes(name);
 
 // Why a generation has ended without a model; nothing when the user has stopped it.
 export function failure_of_task(
@@ -43,14 +43,13 @@ export function failure_of_task(
 ): Failure | null {
   if ((task ?? project)?.status === 'cancelled') return null;
   if (task) return task.error;
-  return project?.failureMessage ? { code: '', message: project.failureMessage } : null;
+  return project?.failureMessage ? { code: '', message: project.failureMessage, facts: project.failureFacts } : null;
 }
 
 export async function explain(failure: Failure, language: Language): Promise<Explanation> {
-  const { code, message } = failure;
-  const classification = failure.classification ?? undefined;
+  const { code, message, facts } = failure;
   try {
-    return await explain_failure({ code, message, classification, language: program_language(language) });
+    return await explain_failure({ code, message, facts, language: program_language(language) });
   } catch {
     return { code, sentence: message, nextStep: '', actions: [], file: null, details: message };
   }

@@ -7,7 +7,7 @@ import { answers } from './fake/answers';
 import { model, staged_file } from './fake/model';
 import { hang_pictures } from './fake/pictures';
 import { scenes } from './fake/scenes';
-import { tell, world } from './fake/world';
+import { tell, world, type Named } from './fake/world';
 
 const calls: { name: string; args: unknown }[] = [];
 
@@ -24,7 +24,9 @@ export function start_fake(scene: string) {
       return reply instanceof ArrayBuffer ? new Response(reply) : Response.json(reply ?? null);
     } catch (refusal) {
       if (refusal instanceof Error) throw refusal;
-      return Response.json(refusal, { status: 400 });
+      const { refused, names } = refusal as Partial<Named>;
+      const facts = encodeURIComponent(JSON.stringify({ names }));
+      return Response.json(refused ?? refusal, { status: 400, headers: { 'X-Kestrano-Failure': facts } });
     }
   });
   const other_files = globalThis.fetch;

@@ -20,6 +20,7 @@ import type {
   RuntimeEstimate,
   TaskRecord,
 } from '../program/records';
+import { Refusal } from '../program/call';
 import { failure_of, type Failure } from '../program/failures';
 import { has_extension } from '../program/shell';
 import { Capture } from './capture.svelte';
@@ -119,7 +120,7 @@ export class Draft {
       this.source = found;
       if (!this.#knows_quality) this.quality = found.quality;
       this.#knows_quality = true;
-      if (!found.eligible) this.source_failure = failure_of(found.reason);
+      if (!found.eligible) this.source_failure = { code: '', message: found.reason ?? '', facts: found.reasonFacts };
       void this.estimate();
     } catch (refusal) {
       if (look === this.#source_looks) this.source_failure = failure_of(refusal);
@@ -220,10 +221,10 @@ export class Draft {
   async #inspect(capture: Capture, item: CaptureInput, look: number) {
     const inputs = { mode: 'materials' as const, items: [item] };
     const request = { inputs, isAdded: !!this.source_id, ...this.#choices(this.quality) };
-    const { materials, errors, questions, titles } = await inspect_material_inputs(request);
+    const { materials, errors, errorFacts, questions, titles } = await inspect_material_inputs(request);
     if (look === capture.looks) capture.title = titles[item.id] ?? null;
     const error = errors[item.id];
-    if (error !== undefined) throw error;
+    if (error !== undefined) throw new Refusal('inspect_material_inputs', error, errorFacts?.[item.id]);
     const { video, projectionDetection } = materials[0]!;
     if (this.source_id && item.source.kind !== 'images') {
       const probe = await probe_reshoot_input({

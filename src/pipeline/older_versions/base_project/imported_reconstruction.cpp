@@ -132,12 +132,13 @@ Result<> check_features_against_model(const Path& path, const Path& model,
   const auto same = check_sparse_model_against_database(
       database, scene, reconstruction::DatabaseUse::kMoreImages, cancel);
   if (same) return {};
-  const auto reason = same.error().context_value("reason");
+  if (is_named(same.error(), FailureName::kOtherKeypoints))
+    return fail("Source sparse observations differ from keypoints");
+  const bool is_compared = is_named(same.error(), FailureName::kOtherDatabase);
   // Databases of COLMAP 3 know nothing of frames, and COLMAP 4 doesn't add them.
-  if (!reason && means_unusable_file(same.error()))
+  if (!is_compared && means_unusable_file(same.error()))
     return fail("外部 COLMAP 数据不满足高清补拍条件");
-  if (!reason) return same;
-  if (reason == "keypoints") return fail("Source sparse observations differ from keypoints");
+  if (!is_compared) return same;
   return fail("Source database/model image identity differs");
 }
 

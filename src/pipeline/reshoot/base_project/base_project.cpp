@@ -87,7 +87,7 @@ Result<> check_cameras(const ValidatedBaseProject& source,
   const auto database = TRY(reconstruction::ColmapDatabase::open_immutable(source.database));
   const auto same = reconstruction::check_sparse_model_against_database(
       database, model, reconstruction::DatabaseUse::kCameras, cancel);
-  if (!same && same.error().context_value("reason"))
+  if (!same && is_named(same.error(), FailureName::kOtherDatabase))
     return fail(FailureName::kIncompleteSource, "Source database/model camera identity differs");
   return same;
 }

@@ -139,7 +139,7 @@ TEST_F(ReshootSource, EachDamageHasItsSentence) {
          record_first(p);
          ASSERT_TRUE(platform::File::append(p.photos / "1.jpg")->write("a caption"));
        },
-       "素材文件已发生变化，请重新分析后再生成\nfound=changed_captures\npath=", "/1.jpg"},
+       "素材文件已发生变化，请重新分析后再生成", "/1.jpg"},
       {"a photo's date was changed",
        [&](Project p) {
          p.change_state([&](PipelineStateFile& state) {
@@ -158,7 +158,7 @@ TEST_F(ReshootSource, EachDamageHasItsSentence) {
        "稀疏重建输出不完整：", "points3D.bin"},
       {"a lost file of the sparse model",
        [&](Project p) { ASSERT_TRUE(platform::remove_file(model(p) / "images.bin")); },
-       "found=incomplete_source", "images.bin"},
+       "稀疏重建输出不完整：", "images.bin"},
       {"another camera in the database",
        [](Project p) {
          reconstruction::change_database(p.paths.colmap_dir / "database.db",

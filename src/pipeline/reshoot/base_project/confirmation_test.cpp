@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/text.h"
 #include "pipeline/inputs/input_paths.h"
 #include "pipeline/publication/test_source.h"
 #include "pipeline/reshoot/base_project/capture_probe.h"
@@ -31,7 +32,8 @@ class Confirmation : public testing::Test {
       request.options.input_identity = compute_input_identity(captures->items[0].source).value();
     const auto confirmed = confirm_reshoot({}, request, inputs, run);
     EXPECT_EQ(project->files(), before);
-    return confirmed ? "" : confirmed.error().text();
+    if (confirmed) return "";
+    return confirmed.error().text() + ' ' + join(confirmed.error().facts().names, " ");
   }
   void write_panoramas() const {
     const auto metadata = fixtures::xmp_segment(fixtures::xmp(fixtures::full_panorama(64, 32)));
@@ -138,7 +140,7 @@ TEST_F(Confirmation, OldCapturesShowNothingNew) {
 
 TEST_F(Confirmation, TheUserAgreesToOneStateOfTheProject) {
   request.options.source_identity.clear();
-  EXPECT_THAT(refusal(photos("new")), HasSubstr("CONFIRMATION_REQUIRED\nfound=source_project"));
+  EXPECT_THAT(refusal(photos("new")), HasSubstr("source_project"));
   request.options.source_identity = "of an earlier state";
   EXPECT_THAT(refusal(photos("new")), HasSubstr("INPUT_CHANGED: 原项目已发生变化"));
 }

@@ -22,7 +22,8 @@ JSON_RECORD(BaseProjectInspection,
             required("sourceImageCount", &BaseProjectInspection::source_image_count),
             required("eligible", &BaseProjectInspection::eligible),
             nullable("reason", &BaseProjectInspection::reason),
-            required("imported", &BaseProjectInspection::imported));
+            required("imported", &BaseProjectInspection::imported),
+            optional("reasonFacts", &BaseProjectInspection::reason_facts));
 
 Result<BaseProjectInspection> inspect_base_project(const Uuid& project_id,
                                                    const CancelToken& cancel) {

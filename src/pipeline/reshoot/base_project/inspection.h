@@ -21,6 +21,7 @@ struct BaseProjectInspection {
   bool eligible = true;
   std::optional<std::string> reason;  // when it isn't
   bool imported = false;
+  std::optional<FailureFacts> reason_facts;
 
   static const json::Type& json();
 };

@@ -67,9 +67,7 @@ Result<> check_photos_unedited(const project::ProjectPaths& paths, const Pipelin
           TRY(fingerprint_artifact_file(paths.root, frame, cancel, {.earlier = &prepared->second}));
       const auto then = recorded.find(now.relative_path);
       if (then != recorded.end() && !has_same_content(*then->second, now))
-        return fail(media::material_changed_error()
-                        .with_context("path=" + shown(source.originals[i]))
-                        .about(source.originals[i]));
+        return fail(media::material_changed_error().about(source.originals[i]));
     }
   }
   return {};
@@ -108,9 +106,9 @@ Result<std::map<std::string, media::PictureSize>> check_prepared_pictures(
   const auto check = [&](size_t i) -> Result<> {
     const PreparedPicture& picture = pictures.at(names[i]);
     const Path frame = paths.frames_dir / names[i];
-    TRY_CONTEXT(media::verify_saved_image(prepared_images(paths, picture.preparation_version),
-                                          names[i], picture.has_mask, cancel),
-                "path=" + shown(frame));
+    const auto saved = media::verify_saved_image(
+        prepared_images(paths, picture.preparation_version), names[i], picture.has_mask, cancel);
+    if (!saved) return fail(saved.error().about(frame));
     sizes.at(names[i]) = TRY(media::read_image_projection_info(frame)).stored_size;
     return {};
   };

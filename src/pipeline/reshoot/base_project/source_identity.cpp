@@ -14,7 +14,7 @@ namespace torvane::pipeline {
 namespace {
 
 Result<> add_state_of(const Path& file, Sha256& digest) {
-  const auto status = TRY_CONTEXT(platform::file_status(file), "path=" + shown(file));
+  const auto status = TRY(platform::file_status(file));
   digest.add_number(status.size);
   digest.add_number(static_cast<unsigned __int128>(status.modified.time_since_epoch().count()));
   return {};
@@ -56,8 +56,8 @@ Result<std::string> compute_base_project_identity(const ValidatedBaseProject& so
 }
 
 std::unexpected<Error> base_project_changed_error() {
-  return fail(FailureName::kChangedSourceProject,
-              "INPUT_CHANGED: 原项目已发生变化，请重新分析后再生成");
+  return fail(named(FailureName::kChangedSourceProject,
+                    Error::coded("INPUT_CHANGED", "原项目已发生变化，请重新分析后再生成")));
 }
 
 std::unexpected<Error> base_project_gone_error(const Path& project) {

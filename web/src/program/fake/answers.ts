@@ -21,7 +21,7 @@ import { model, model_answers } from './model';
 import { phone_answers } from './phone';
 import { questions_about } from './questions';
 import { transfer } from './transfer';
-import { id, project, task, tell, world } from './world';
+import { id, named, project, task, tell, world } from './world';
 
 type Answer = (args: never, headers: Headers) => unknown;
 interface Request {
@@ -74,7 +74,7 @@ export const answers: Record<string, Answer> = {
   detect_material_gps: ({ identity }: { identity: string }) => identity.includes('detail'),
   start_gui_inputs({ inputs, quality, reshootOptions }: Request): TaskStartReply {
     if (reshootOptions && reshootOptions.sourceIdentity !== identity_of_model())
-      throw { code: 'SOURCE_CHANGED', message: '原项目已发生变化\nfound=changed_source_project' };
+      throw named('changed_source_project', { code: 'SOURCE_CHANGED', message: '原项目已发生变化' });
     const source = inputs.items[0]!.source;
     const name = ('path' in source ? source.path : source.paths[0]!).split('/').at(-1)!.replace(/\.\w+$/, '');
     const made: ProjectSummary = project(0, name, {

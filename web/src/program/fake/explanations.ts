@@ -1,6 +1,6 @@
 // The program explains failures and translates what it has said; this knows a few of its answers.
 import { text_in } from '../../text/text';
-import type { Failure as Explanation, FailureAction } from '../records';
+import type { Failure as Explanation, FailureAction, FailureFacts } from '../records';
 
 interface Words {
   zh: [string, string];
@@ -88,14 +88,15 @@ export const translate = ({ texts, language }: { texts: string[]; language: 'zh-
 export function explain(asked: {
   code: string;
   message: string;
-  classification?: string;
+  facts?: FailureFacts;
   language: 'zh-CN' | 'en';
 }): Explanation {
   const { code, message } = asked;
   const language = asked.language === 'en' ? 'en' : 'zh';
-  const found =
-    known[asked.classification ?? ''] ??
-    Object.entries(known).find(([key]) => key === code || message.includes(key))?.[1];
+  const names = asked.facts?.names ?? [];
+  const found = Object.entries(known).find(
+    ([key]) => names.includes(key) || key === code || message.includes(key),
+  )?.[1];
   const plain = translated(message.split('\n')[0]!.replace('外部进程执行失败：', ''), asked.language);
   const [sentence, nextStep] = found?.[language] ?? [plain, ''];
   const file = message.includes('No space') ? '/home/ann/Documents/Torvane' : null;

@@ -3,7 +3,7 @@ import type { PipelineEvent, PipelineStage, RuntimeSnapshot, TaskError, TaskReco
 import { answers } from './answers';
 import { model } from './model';
 import { phone_link, send_captures } from './phone';
-import { card, engine, id, project, task, world } from './world';
+import { card, engine, id, named, project, task, world } from './world';
 
 const unfinished = { finalPly: null, splatCount: null, fileSize: null, completedAt: null };
 
@@ -55,6 +55,7 @@ function failed(error: Partial<TaskError>) {
     classification_is_heuristic: true,
     failure_id: '00000000-0000-4000-8000-000000007000',
     log_sources: ['brush'],
+    facts: { names: error.classification ? [error.classification] : [] },
     ...error,
   };
   walk('failed', { stage: 'failed', error: whole });
@@ -154,24 +155,30 @@ export const scenes: Record<string, () => void> = {
     world.projects[0]!.id = id(71);
   },
   damaged_edits() {
-    model.refusals.prepare_gaussian_preview =
-      'Gaussian 编辑数据已损坏或与源文件不兼容：Gaussian 编辑位图校验失败。可在预览中重置编辑状态后恢复。\nfound=damaged_edits';
+    model.refusals.prepare_gaussian_preview = named(
+      'damaged_edits',
+      'Gaussian 编辑数据已损坏或与源文件不兼容：Gaussian 编辑位图校验失败。可在预览中重置编辑状态后恢复。',
+    );
   },
   damaged_model() {
     model.is_damaged = true;
   },
   moved_model() {
     Object.assign(world.projects[0]!, { modelFormat: 'ply' });
-    model.refusals.prepare_gaussian_preview = model.refusals.restore_imported_model =
-      '外部 Gaussian 源文件不可用或已发生变化，请重新定位文件\nfound=lost_import';
+    model.refusals.prepare_gaussian_preview = model.refusals.restore_imported_model = named(
+      'lost_import',
+      '外部 Gaussian 源文件不可用或已发生变化，请重新定位文件',
+    );
   },
   lost_copy() {
-    model.refusals.prepare_gaussian_preview =
-      '完成记录与 final.ply 不一致，可以继续任务以修复结果\nfound=lost_import';
+    model.refusals.prepare_gaussian_preview = named(
+      'lost_import',
+      '完成记录与 final.ply 不一致，可以继续任务以修复结果',
+    );
   },
   no_file_manager() {
-    answers.reveal_file = ({ path }: { path: string }) => {
-      throw `No application is registered\npath=${path}\nfound=no_file_manager`;
+    answers.reveal_file = () => {
+      throw named('no_file_manager', 'No application is registered');
     };
   },
   moved_captures() {
@@ -217,7 +224,7 @@ export const scenes: Record<string, () => void> = {
   },
   nothing_trains() {
     answers.get_gpu_settings = () => {
-      throw 'No Brush-compatible hardware graphics device was detected\nfound=no_card';
+      throw named('no_card', 'No Brush-compatible hardware graphics device was detected');
     };
   },
   refused_card() {
@@ -238,7 +245,7 @@ export const scenes: Record<string, () => void> = {
     const detail = '未找到 /usr/lib/torvane/engines/brush';
     world.engines[3] = engine('brush', { exists: false, canStart: false, detail });
     answers.get_gpu_settings = () => {
-      throw `${detail}\nfound=missing_engine`;
+      throw named('missing_engine', detail);
     };
   },
   bad_captures() {
@@ -292,7 +299,7 @@ export const scenes: Record<string, () => void> = {
   cannot_go_on() {
     walk('interrupted', {});
     answers.resume_gui_task = () => {
-      throw { code: 'INVALID_DATA', message: 'x\nfound=damaged_document', details: { pipelineError: { failureId: id(8100) } } };
+      throw named('damaged_document', { code: 'INVALID_DATA', message: 'x', details: { pipelineError: { failureId: id(8100) } } });
     };
   },
   slow_report() {

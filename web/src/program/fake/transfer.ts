@@ -2,7 +2,7 @@
 import { model, refuse } from './model';
 import { make_scene } from './scene';
 import type { ExecutorUpdate, ModelFormat } from '../records';
-import { id, project, world } from './world';
+import { id, named, project, world } from './world';
 
 const session = id(7000);
 export const reports: ExecutorUpdate[] = []; // of work for agents
@@ -103,7 +103,7 @@ export const transfer = {
     return { probeId: id(3), suggestedName: 'old-mill', models, colmapModels: [], defaultModelId: null, defaultColmapId: null };
   },
   begin_gaussian_import({ request }: { request: { modelId: string; projectName: string } }) {
-    if (world.tasks.some(({ status }) => status === 'running')) throw '已有生成任务正在运行，请等待完成后再导入\nfound=generation_runs';
+    if (world.tasks.some(({ status }) => status === 'running')) throw named('generation_runs', '已有生成任务正在运行，请等待完成后再导入');
     const [number, sourceFormat] = { [id(11)]: [0, 'ply'], [id(12)]: [1, 'splat'], [id(13)]: [2, 'spz'] }[request.modelId]!;
     world.coming = request.projectName;
     const sourceSize = number === 2 ? 900 : imported.length;

@@ -2,6 +2,7 @@
 import type {
   AppSettings,
   EngineCheck,
+  FailureName,
   GpuSettings,
   PipelineResult,
   ProgramInfo,
@@ -19,6 +20,13 @@ const ago = (days: number) => new Date(Date.now() - days * day).toISOString();
 export function id(number: number) {
   return `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
 }
+
+// Thrown as a refusal that is known by a name.
+export interface Named {
+  refused: unknown;
+  names: FailureName[];
+}
+export const named = (name: FailureName, refused: unknown): Named => ({ refused, names: [name] });
 
 export function project(number: number, name: string, more: Partial<ProjectSummary> = {}): ProjectSummary {
   return {
