@@ -155,7 +155,10 @@ EngineFailure describe_engine_failure(PipelineEngine engine, std::string step,
     detail = join(verdict.evidence, "\n") + "\n--- current attempt tail ---\n" + detail;
   if (engine == PipelineEngine::kBrush) detail += brush_facts(verdict.failure_class, signals);
 
-  const auto causes = find_causes(termination, detail);
+  auto causes = find_causes(termination, detail);
+  // Also where the trainer could still say so: that is no crash, but people need the same advice.
+  if (engine == PipelineEngine::kBrush && ended_in_gpu_initialization(signals))
+    causes.emplace_back(name_of(FailureClass::kBrushGpu));
   const bool no_model = engine == PipelineEngine::kColmap && step == "mapper" &&
                         termination.exit_code == 1 && signals.no_sparse_model_seen &&
                         !signals.diagnostic_seen;

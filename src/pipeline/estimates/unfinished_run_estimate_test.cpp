@@ -18,7 +18,9 @@ TEST(RemainingTime, LeavesOutWhatIsFinished) {
   source.image_sequence = {.image_count = 60, .width = 1280, .height = 720};
   process::RunContext run;
   const auto left = [&] {
-    const auto estimate = estimate_unfinished_run({}, state, photos.path(), {.driver = "x"}, run);
+    // On a card, so that it doesn't matter what else this machine does.
+    const auto estimate = estimate_unfinished_run({}, state, photos.path(),
+                                                  {.driver = "x", .colmap_compatible = true}, run);
     EXPECT_TRUE(estimate) << estimate.error().text();
     return estimate.value_or(RuntimeEstimate()).estimated_ms;
   };
@@ -31,7 +33,7 @@ TEST(RemainingTime, LeavesOutWhatIsFinished) {
   for (const auto& [flag, share] : steps) {
     *flag = true;
     const double expected = std::max(1000.0, whole * share);
-    EXPECT_NEAR(left(), expected, 0.05 * expected) << "other programs come and go meanwhile";
+    EXPECT_NEAR(left(), expected, 0.05 * expected);
   }
 
   // The profile that the run has settled counts, whatever the tier would choose now.

@@ -138,7 +138,7 @@ TEST_F(TrainingStage, ACardThatFailsStillMakesAModel) {
   run.state.preset = Quality::kFast;
   for (const auto& [fault, code] : {std::pair{"lost 50", "brush_device_lost"},
                                     {"cleared 50", "brush_device_lost"},
-                                    {"closed", "brush_gpu"}}) {
+                                    {"closed", "pipeline_failed"}}) {
     replace(folder / "fault", fault);
     EXPECT_EQ(engines::pipeline_error_code(train(run).error()), code) << fault;
   }
