@@ -12,6 +12,7 @@
 #include "app/window.h"
 #include "app/wording.h"
 #include "base/log.h"
+#include "commands/models/leftovers.h"
 #include "commands/models/preview.h"
 #include "commands/tasks/pipeline.h"
 #include "commands/tasks/task_update.h"
@@ -90,6 +91,7 @@ Program::Program(tasks::TaskServiceSetup setup, const engines::EnginePaths& engi
 // The page is loaded meanwhile, and what it asks for waits where it must.
 void Program::set_up() {
   std::thread([this] {
+    commands::remove_unfinished_models();
     for (const std::string& sentence : unlisted_projects())
       on_main_loop([this, sentence] { window.tell(sentence); });
     services->agents.start();

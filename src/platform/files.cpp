@@ -375,8 +375,9 @@ Result<> remove_tree(const Path& path) {
   return {};
 }
 
-void remove_abandoned(const Path& folder, std::string_view prefix, std::string_view suffix) {
-  const Time limit = now() - std::chrono::hours(1);
+void remove_abandoned(const Path& folder, std::string_view prefix, std::string_view suffix,
+                      std::chrono::seconds quiet) {
+  const Time limit = now() - quiet;
   const auto unchanged = [&](const Path& path) {
     const auto status = link_status(path);
     return status && status->modified < limit;

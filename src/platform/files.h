@@ -124,8 +124,9 @@ Result<> remove_file(const Path& path);  // a missing file is fine
 // A folder with all it holds, links themselves and not what they lead to; missing is fine.
 Result<> remove_tree(const Path& path);
 // Removes what a killed program has left in a folder: entries whose names begin and end so, and in
-// which nothing has changed for an hour. Failures are no harm.
-void remove_abandoned(const Path& folder, std::string_view prefix, std::string_view suffix = "");
+// which nothing has changed for so long. Failures are no harm.
+void remove_abandoned(const Path& folder, std::string_view prefix, std::string_view suffix = "",
+                      std::chrono::seconds quiet = std::chrono::hours(1));
 // The names in a folder, ordered by bytes.
 Result<std::vector<std::string>> list_folder(const Path& path);
 // Absolute, links resolved.

@@ -1,6 +1,7 @@
 #include "platform/processors.h"
 
 #include <sched.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
@@ -12,6 +13,9 @@
 
 namespace torvane::platform {
 namespace {
+
+constexpr int kNiceness = 10;
+constexpr double kShareBesideOthers = 0.1;  // of a processor that another program wants, too
 
 // Of the whole machine. Averages over minutes would count what has ended.
 double running_threads() {
@@ -60,7 +64,11 @@ double free_threads() {
     others += std::max(all - static_cast<double>(own_running_threads()), 0.0) / kLooks;
   }
   const double threads = std::max(1u, std::thread::hardware_concurrency());
-  return usable_share() * threads * threads / (threads + others);
+  return usable_share() * (threads - (1 - kShareBesideOthers) * std::min(others, threads));
+}
+
+void give_way_to_others() {
+  if (::nice(kNiceness) == -1) return;  // on Linux a thread's own. Without it all goes on as well
 }
 
 }  // namespace torvane::platform

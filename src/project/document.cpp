@@ -47,9 +47,7 @@ Result<> write_project_json_atomically(const Path& target, std::string_view byte
 }
 
 Result<> run_atomic_publication(const Path& temporary, const Path& destination) {
-  const auto file = TRY(platform::File::open(temporary));
-  TRY_CONTEXT(file.sync(), "io_substep=sync_state_temp");
-  return replace(temporary, destination);
+  return platform::install(temporary, destination);
 }
 
 Result<DocumentLock> DocumentLock::take(std::mutex& mutex, const Path& lock_file) {

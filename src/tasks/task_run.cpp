@@ -4,6 +4,7 @@
 #include "base/numbers.h"
 #include "json/file.h"
 #include "json/json.h"
+#include "platform/processors.h"
 #include "presets/current_config.h"
 #include "project/project_documents.h"
 #include "tasks/actual_configuration.h"
@@ -137,6 +138,7 @@ void TaskService::work(const std::shared_ptr<Run>& run, const RunOrder& order) {
       const std::jthread forecaster([&](const std::stop_token& over) { foresee(*run, over); });
       const auto scope = presets::enter_config_scope(
           presets::resolve_saved_pipeline_config(order.task.configuration));
+      platform::give_way_to_others();
       return setup_.work(order, run->context);
     } catch (const std::exception& unexpected) {
       log::error("tasks", "A run has ended abnormally: {}", unexpected.what());

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -77,6 +78,18 @@ TEST_F(Tasks, RunAndAreRemembered) {
 }
 
 // The console shows them when it has ended. Later there may be thousands of tasks.
+TEST_F(Tasks, GiveWayToWhatTheUserDoes) {
+  const int usual = getpriority(PRIO_PROCESS, 0);
+  int theirs = 0;
+  TaskService tasks(setup([&](const RunOrder& order, RunContext& run) {
+    std::jthread([&] { theirs = getpriority(PRIO_PROCESS, 0); }).join();
+    return road(order, run);
+  }));
+  ended(tasks, tasks.create_and_start(request())->task_id);
+  EXPECT_EQ(theirs, std::min(usual + 10, 19));
+  EXPECT_EQ(getpriority(PRIO_PROCESS, 0), usual);
+}
+
 TEST_F(Tasks, KeepOnlyTheLastEventsOnceAnotherBeginsOrTheProgram) {
   const auto talk = [](const RunOrder& order, RunContext& run) {
     return long_road(order, run, 40, [] {});

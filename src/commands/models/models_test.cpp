@@ -1,9 +1,11 @@
 #include <gmock/gmock.h>
 
 #include "commands/models/edits.h"
+#include "commands/models/leftovers.h"
 #include "commands/models/preview.h"
 #include "commands/models/test_project.h"
 #include "pipeline/publication/test_source.h"
+#include "project/app_settings.h"
 #include "reconstruction/splats/deletion_bitmap.h"
 
 namespace torvane::commands {
@@ -66,6 +68,21 @@ TEST_F(Models, CamerasOfTheCaptureComeWithIt) {
         return {};
       }));
   EXPECT_FALSE(open(garden).photographed);
+}
+
+TEST_F(Models, WhatWasHalfWrittenGoesWhenTheProgramBegins) {
+  const Path projects = program.folder.path() / "projects";
+  ASSERT_TRUE(project::update_app_settings([&](project::AppSettings& settings) {
+    settings.projects_root = projects;
+    return true;
+  }));
+  ASSERT_TRUE(platform::create_folders(projects / ".import-1.tmp/cache"));
+  for (const char* name : {".edit-1.ply.tmp", ".torvane-model-1.encoded.tmp", "edit.ply"})
+    ASSERT_TRUE(platform::write_new_file(garden.folder / name, "half"));
+  remove_unfinished_models();
+  EXPECT_THAT(*platform::list_folder(projects), testing::IsEmpty());
+  EXPECT_THAT(*platform::list_folder(garden.folder),
+              testing::ElementsAre("edit.ply", "final.ply", "project.json"));
 }
 
 TEST_F(Models, NeitherTheProgramsEndNorACrashLeavesFilesBehind) {

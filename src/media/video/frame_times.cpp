@@ -69,8 +69,8 @@ Result<std::vector<FrameTime>> read_frame_times(const engines::EnginePaths& engi
   };
   const auto output = TRY(process::run_engine_process(
       {.executable = engines.ffprobe,
-       .arguments = {"-v", "error", "-format_whitelist", engines::kVideoFormats, "-select_streams",
-                     std::to_string(track), "-show_frames", "-show_entries",
+       .arguments = {"-v", "error", "-threads", "0", "-format_whitelist", engines::kVideoFormats,
+                     "-select_streams", std::to_string(track), "-show_frames", "-show_entries",
                      "frame=best_effort_timestamp,best_effort_timestamp_time", "-of",
                      "compact=p=0:nk=0", input.native()},
        .output_tail_limit = engines::kKeptOutput,

@@ -249,7 +249,13 @@ Result<std::optional<GpsReconstruction>> GpsRun::run() {
 
 Result<std::optional<GpsReconstruction>> run_gps_reconstruction(Run& run,
                                                                 const GpsRequest& request) {
-  return GpsRun(run, request).run();
+  const auto placed = GpsRun(run, request).run();
+  // What was computed on the way is as large as all that the run keeps.
+  const Path model = gps_model_path(run.paths.colmap_dir), folder = model.parent_path();
+  for (const std::string& name : platform::list_folder(folder).value_or(std::vector<std::string>()))
+    if (name != model.filename() && !name.ends_with(".txt"))
+      (void)platform::remove_tree(folder / name);
+  return placed;
 }
 
 }  // namespace torvane::pipeline

@@ -26,10 +26,10 @@ Path copy_path(const Path& project, const PublicationTransaction& transaction) {
                                                  destination.filename().native());
 }
 
-// A copy of the candidate, and of nothing else.
+// A second name for the candidate, and for nothing else.
 Result<> copy_candidate(const Path& candidate, const Path& copy, std::string_view sha256,
                         const CancelToken& cancel) {
-  TRY(platform::copy_new(candidate, copy, cancel));
+  TRY(platform::link_or_copy_new(candidate, copy, cancel));
   if (TRY(sha256_file(copy, cancel)) != sha256)
     return fail("Publication candidate changed while it was being copied");
   return cancel.check();
@@ -120,6 +120,7 @@ Result<> publish_final_output(const Path& project, PublicationTransaction& trans
     (void)platform::remove_file(copy);
     return installed;
   }
+  TRY(platform::remove_file(copy));  // it stays where the destination was the same file already
   // From here on a cancel comes too late: the new model is there.
   TRY(verify_installed_output(destination, transaction, transaction.candidate_sha256, {}));
   TRY(record_installed(project, transaction));

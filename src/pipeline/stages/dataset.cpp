@@ -3,12 +3,14 @@
 #include "base/sha256.h"
 #include "base/threads.h"
 #include "json/json.h"
+#include "media/working_files.h"
 #include "pipeline/inputs/input_identity.h"
 #include "pipeline/run/sparse_model.h"
 #include "pipeline/stages/stages.h"
 #include "pipeline/state/discarded_work.h"
 #include "pipeline/training/initial_model.h"
 #include "pipeline/training/training_pictures.h"
+#include "platform/file_comparison.h"
 #include "platform/files.h"
 #include "presets/training_preset.h"
 #include "reconstruction/colmap/model_files.h"
@@ -102,6 +104,15 @@ std::string reference_image(const ColmapSparseModel& model, const std::vector<st
   return first == names.end() ? model.images.front().name : *first;
 }
 
+// Mostly the trainer gets the reconstruction as it is: then it lies on the disk only once.
+Result<> share_equal_files(const Path& source, const Path& model, const CancelToken& cancel) {
+  for (const char* name : reconstruction::kBinaryModelFiles)
+    if (platform::path_exists(source / name) &&
+        TRY(platform::files_have_identical_content(source / name, model / name, cancel)))
+      TRY(media::place_file(source / name, model / name, cancel));
+  return {};
+}
+
 Result<DatasetDescription> make_dataset(const Run& run) {
   const Path source_folder = TRY(current_sparse_model(run));
   const auto source = TRY(reconstruction::load_validated_sparse_model(source_folder));
@@ -123,6 +134,7 @@ Result<DatasetDescription> make_dataset(const Run& run) {
   TRY(platform::remove_tree(folder / "sparse"));
   const ColmapSparseModel model = TRY(place_training_pictures(run, source, as_they_are));
   TRY(reconstruction::write_colmap_model_binary(model, folder / "sparse/0"));
+  TRY(share_equal_files(source_folder, folder / "sparse/0", run.cancel()));
   const DatasetDescription description{.identity = identity.current,
                                        .dataset = {.path = folder,
                                                    .has_erp = panoramas > 0,

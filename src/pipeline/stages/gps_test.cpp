@@ -202,12 +202,16 @@ TEST_F(Gps, HeightIsThatOfThePhotosThatKnowIt) {
         media::fixtures::jpeg({8, 4}, media::fixtures::xmp_segment(media::fixtures::xmp(
                                           "exif:GPSLatitude='48.00027' exif:GPSLongitude='11' "
                                           "exif:GPSHPositioningError='1.5'"))));
+  const Path work = paths.colmap_dir / "gps-v1", seen = folder / "seen.db";
+  colmap_does({.match = "",
+               .map = fmt::format("cp {}/database.db {}; {}", work.native(), seen.native(),
+                                  gives("grown"))});
   EXPECT_EQ(place(), "");
   EXPECT_EQ(state.gps->status, "complete");
-  const Path work = paths.colmap_dir / "gps-v1";
   EXPECT_THAT(*platform::read_file(work / "reference.txt"),
               testing::AllOf(HasSubstr("4.jpg "), testing::Not(HasSubstr("5.jpg "))));
-  const auto database = SqliteDatabase::open_writable(work / "database.db").value();
+  EXPECT_FALSE(platform::path_exists(work / "database.db")) << "it is as large as the run's own";
+  const auto database = SqliteDatabase::open_writable(seen).value();
   auto priors = database.query("SELECT COUNT(*) FROM pose_priors").value();
   ASSERT_TRUE(priors.next());
   EXPECT_EQ(priors.integer(0), 5);

@@ -4,6 +4,7 @@
 #include "pipeline/publication/publication_check.h"
 #include "pipeline/publication/publication_record.h"
 #include "pipeline/publication/publish_output.h"
+#include "pipeline/recovery/finished_work.h"
 #include "pipeline/reshoot/connection_proof.h"
 #include "pipeline/run/sparse_model.h"
 #include "pipeline/stages/stages.h"
@@ -16,6 +17,7 @@ namespace {
 
 Result<> finish(Run& run, const PublicationTransaction& transaction) {
   run.result = TRY(record_publication(run.paths, run.state, run.project, transaction));
+  remove_finished_work(run.paths);
   run.report(PipelineStage::kExporting,
              fmt::format("已发布 {} 个 Splat", transaction.output.splat_count), 1);
   run.report(PipelineStage::kCompleted, "全部处理完成", 1);
