@@ -103,14 +103,15 @@ Result<> extract_features(Run& run) {
   uint64_t total = 0, done = 0;
   for (const CameraGroup& group : groups) total += group.names.size();
   const process::AdjustedProgress progress(run.context, [&](process::StepProgress& step) {
-    if (step.unit == "images") process::count_in_whole(step, done, total);
+    if (step.unit != "images") return;
+    process::count_in_whole(step, done, total);
+    step.message = fmt::format("正在分析画面（{}/{}）", step.current, total);
   });
   for (const CameraGroup& group : groups) {
     TRY(run.cancel().check());
     TRY(extract_group_features(run, group));
     const uint64_t count = group.names.size();
     run.context.report({.stage = PipelineStage::kExtractingFeatures,
-                        .message = fmt::format("正在分析画面（{}/{}）", done + count, total),
                         .current = count,  // and those before it
                         .unit = "images"});
     done += count;
