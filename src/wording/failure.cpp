@@ -344,14 +344,15 @@ Failure explain(const StoredFailure& failure, Language language) {
     found = find_explanation({"damaged_records"});
   const std::string file = find_file(facts.file, found);
 
+  const size_t first_line = std::min(failure.message.find('\n'), failure.message.size());
   const std::string words =
-      facts.words.empty() ? failure.message.substr(0, failure.message.find('\n')) : facts.words;
+      facts.words.empty() ? failure.message.substr(0, first_line) : facts.words;
   const std::string sentence(found && !found->sentence.empty() ? found->sentence : words);
   Failure explained{.code = failure.code,
                     .sentence = ended(translated(sentence, language), file, language)};
   if (!file.empty()) explained.file = file;
   if (sentence != words || failure.message.contains('\n'))
-    explained.details = translated(failure.message, language);
+    explained.details = translated(words + failure.message.substr(first_line), language);
   if (found) {
     explained.next_step = translated(found->next_step, language);
     explained.actions = found->actions;

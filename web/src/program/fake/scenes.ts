@@ -171,10 +171,7 @@ export const scenes: Record<string, () => void> = {
     );
   },
   lost_copy() {
-    model.refusals.prepare_gaussian_preview = named(
-      'lost_import',
-      '完成记录与 final.ply 不一致，可以继续任务以修复结果',
-    );
+    model.refusals.prepare_gaussian_preview = named('lost_import', '完成记录与 final.ply 不一致，可以继续任务以修复结果');
   },
   no_file_manager() {
     answers.reveal_file = () => {
