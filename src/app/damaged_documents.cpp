@@ -60,9 +60,8 @@ int ask(const Path& document, const Error& failure) {
   const auto told = wording::explain(failure.about(document), wording::system_language());
   GtkWidget* window = gtk_message_dialog_new(nullptr, GTK_DIALOG_MODAL, GTK_MESSAGE_WARNING,
                                              GTK_BUTTONS_NONE, "%s", told.sentence.c_str());
-  std::string more;
-  if (failure.line() != 0)
-    more = in_words(fmt::format("第 {} 行附近有误。", failure.line())) + '\n';
+  std::string more = in_words(failure.facts().advice);  // which line is wrong
+  if (!more.empty()) more += '\n';
   more +=
       in_words("请更正它，然后再试一次；或者重新开始：能读取的内容会保留，原文件会留在它旁边。");
   gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(window), "%s", more.c_str());

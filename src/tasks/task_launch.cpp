@@ -82,6 +82,19 @@ bool names_captures(const TaskRecord& task) {
   return inputs && !inputs->is_null();
 }
 
+// Whatever is wrong with the project now, it isn't the one that an agent has agreed to.
+ServiceError reshoot_refusal(const Error& failure) {
+  ServiceError refusal = fail("INPUT_CHANGED", failure).error();
+  refusal.message = failure.message_text();
+  if (is_named(failure, FailureName::kChangedSourceProject)) {
+    refusal.message = "Reshoot source changed; inspect and confirm again";
+  } else if (!is_named(failure, FailureName::kUnfinishedSource) &&
+             !is_named(failure, FailureName::kIncompleteSource)) {
+    return failure;
+  }
+  return refusal;
+}
+
 ServiceResult<> check_single_source(const TaskRecord& task) {
   const Value* saved = find_parameter(task, "videoSourceIdentity");
   if (!saved || !saved->string()) return {};
@@ -271,12 +284,18 @@ ServiceResult<> TaskService::prepare_first_run(TaskRecord& task, const Caller& c
     task.generation_policy = TRY(read_choices(task.request_parameters)).policy;
   }
   process::RunContext look = caller.context();
+  if (const Value* options = find_parameter(task, "reshootOptions");
+      options && !json::from_value<std::optional<pipeline::ReshootOptions>>(*options))
+    return fail("INVALID_ARGUMENT", "Invalid saved reshoot options");
   const GenerationChoices choices = TRY(choices_of(task));
   TRY(caller.check(*choices.inputs));
   if (!names_captures(task)) return check_single_source(task);
   // An agent is told at once; others hear it from the run, which looks again.
   if (task.source == "mcp" && task.base_project_id && choices.reshoot)
-    TRY(setup_.check_reshoot({*task.base_project_id, *choices.reshoot}, *choices.inputs, look));
+    if (const auto checked =
+            setup_.check_reshoot({*task.base_project_id, *choices.reshoot}, *choices.inputs, look);
+        !checked)
+      return std::unexpected(reshoot_refusal(checked.error()));
   TRY(setup_.check_inputs(*choices.inputs,
                           {.policy = *task.generation_policy,
                            .camera_grouping_policy = task.camera_grouping_policy_version,

@@ -94,9 +94,9 @@ void lose_model(TaskRecord& task, const Error& reason) {
 Error reason_of_loss(const TaskRecord& task, const pipeline::PublishedOutput& output) {
   log::warning("tasks", "Committed publication artifact is unavailable: task {}: {}",
                task.task_id.text(), output.failure->text());
-  return output.state == PublishedState::kMissing
-             ? Error::message(kLostModel)
-             : project::lost_model_error(*task.project_path / "final.ply");
+  const Error lost = Error::message(kLostModel);
+  if (output.state == PublishedState::kMissing) return lost;
+  return lost.with_facts(project::lost_model_error(*task.project_path / "final.ply").facts());
 }
 
 // True when the task tells of a publication now.

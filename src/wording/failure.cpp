@@ -74,7 +74,7 @@ const std::vector<Explanation>& explanations() {
       // Files and disks
       {{kDamagedRecords},
        "程序自己的一个文件已损坏",
-       "请把它移到别处，然后再试一次。已有的模型不受影响。",
+       "请更正它，或把它移到别处，然后再试一次。已有的模型不受影响。",
        {kShowFolder}},
       {{kDamagedDocument, "INVALID_DATA"},
        "项目的一个文件已损坏",

@@ -67,17 +67,19 @@ inline std::vector<FailureCase> failure_cases() {
        "This disk can only be read: /a\nChoose a folder on another disk.",
        "这个磁盘只能读取：/a\n请选择另一个磁盘上的文件夹。"},
       {Error::unparsable("missing field `a`").about("/a/phone-link/state.json"),
-       "One of the program's own files is damaged: /a/phone-link/state.json\nMove it somewhere "
+       "One of the program's own files is damaged: /a/phone-link/state.json\nCorrect it or move it "
+       "somewhere "
        "else, then try again. Your models stay as they are.",
        "程序自己的一个文件已损坏：/a/phone-link/"
-       "state.json\n请把它移到别处，然后再试一次。已有的模型不受影响。"},
+       "state.json\n请更正它，或把它移到别处，然后再试一次。已有的模型不受影响。"},
       {Error::unparsable("missing field `a`").about("/a/.cli-task-records/tasks.json"),
-       "One of the program's own files is damaged: /a/.cli-task-records/tasks.json\nMove it "
+       "One of the program's own files is damaged: /a/.cli-task-records/tasks.json\nCorrect it or "
+       "move it "
        "somewhere else, "
        "then "
        "try again. Your models stay as they are.",
        "程序自己的一个文件已损坏：/a/.cli-task-records/"
-       "tasks.json\n请把它移到别处，然后再试一次。已有的模型不受影"
+       "tasks.json\n请更正它，或把它移到别处，然后再试一次。已有的模型不受影"
        "响。"},
       {named(FailureName::kGenerationRuns, Error::coded("TASK_BUSY", "x"))
            .about("/models/.cli-task-records"),

@@ -111,7 +111,7 @@ Result<TaskRecord> run_task(const tasks::TaskRequest& request, const std::string
 
 Error failure_of(const TaskRecord& task, const Console& console) {
   if (console.run.cancel.cancelled()) return Error::cancelled();
-  if (!task.error) return Error::message(fmt::format("Task {}", name_of(task.status)));
+  if (!task.error) return Error::message("Task " + capitalized(name_of(task.status)));
   return Error::message(task.error->message).with_facts(task.error->facts.value_or(FailureFacts()));
 }
 

@@ -66,8 +66,7 @@ void GenerationView::show(const tasks::TaskRecord& task) {
 
 void GenerationView::tell(const PipelineEvent& event) {
   if (!line_.visible()) {
-    std::string stage(name_of(event.stage));
-    stage[0] = static_cast<char>(std::toupper(stage[0]));
+    const std::string stage = capitalized(name_of(event.stage));
     return line_.say(fmt::format("{:6.2f}% {}: {}", event.progress, stage, event.message));
   }
   // Later stages come back to earlier ones, for more pictures for example.
@@ -80,6 +79,12 @@ void GenerationView::enter(PipelineStage stage, uint64_t elapsed_ms) {
   if (took >= 1000)
     line_.say(fmt::format("{}: done after {}", shown_stage(stage_), shown_duration(took)));
   stage_ = stage;
+}
+
+std::string capitalized(std::string_view name) {
+  std::string text(name);
+  text[0] = static_cast<char>(std::toupper(text[0]));
+  return text;
 }
 
 std::string shown_duration(uint64_t milliseconds) {

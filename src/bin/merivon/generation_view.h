@@ -27,6 +27,8 @@ class GenerationView {
   uint64_t stage_start_ms_ = 0;
 };
 
+// "TrainingSplats"
+std::string capitalized(std::string_view name);
 // "45 s", "12 min", "2 h 5 min"
 std::string shown_duration(uint64_t milliseconds);
 

@@ -35,7 +35,9 @@ Result<> move_project_to_trash(const Uuid& id, const Path& project) {
   const auto work = project::find_work_elsewhere(project::build_project_paths(id, project));
   for (const Path& folder : TRY(folders_of(id, tidy(project))))
     if (const auto moved = platform::move_to_trash(folder); !moved)
-      return fail(moved.error().about(folder));
+      return fail(with_cause(moved.error(),
+                             Error::message("无法移入回收站：" + moved.error().message_text()))
+                      .about(folder));
   // Whoever wants the project back finds its work there, too. Not every disk has a trash.
   if (work && platform::is_folder(*work))
     if (const auto moved = platform::move_to_trash(*work); !moved)

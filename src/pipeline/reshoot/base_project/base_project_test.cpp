@@ -51,6 +51,7 @@ TEST_F(ReshootSource, EachDamageHasItsSentence) {
   const std::string unfinished = "只有已完成且结果完整的项目可以进行高清补拍";
   const std::string incomplete =
       "原项目的 COLMAP 专用图片不完整或与原始帧不一致，无法安全进行增量补拍";
+  const std::string no_pictures = "原项目缺少 COLMAP 专用图片，无法安全进行增量补拍。";
   using Project = const TestSource&;
   const auto model = [](Project p) { return p.paths.colmap_dir / "authoritative"; };
   const auto first = [](const Path& pictures) {
@@ -127,7 +128,7 @@ TEST_F(ReshootSource, EachDamageHasItsSentence) {
        "Unsupported saved ordinary image preparation version"},
       {"a frame is gone",
        [&](Project p) { ASSERT_TRUE(platform::remove_file(first(p.paths.frames_dir))); },
-       incomplete},
+       no_pictures},
       {"a photo was dated anew",
        [&](Project p) {
          record_first(p);
@@ -153,7 +154,7 @@ TEST_F(ReshootSource, EachDamageHasItsSentence) {
        [&](Project p) {
          p.write(first(p.paths.colmap_frames_dir), media::fixtures::jpeg({63, 48}));
        },
-       "COLMAP 图片尺寸与原始准备帧不一致："},
+       no_pictures},
       {"no sparse model", [&](Project p) { ASSERT_TRUE(platform::remove_tree(model(p))); },
        "稀疏重建输出不完整：", "points3D.bin"},
       {"a lost file of the sparse model",

@@ -17,9 +17,12 @@ namespace {
 
 std::unexpected<Error> incomplete_pictures(const Error& failure) {
   if (says_nothing_of_files(failure)) return fail(failure);
-  const Error incomplete = Error::message(
-      "原项目的 COLMAP 专用图片不完整或与原始帧不一致，无法安全进行增量补拍：" + failure.text());
-  return fail(named(FailureName::kIncompleteSource, incomplete.about(failure.file())));
+  const Error incomplete =
+      is_named(failure, FailureName::kChangedCaptures)
+          ? failure
+          : Error::message("原项目缺少 COLMAP 专用图片，无法安全进行增量补拍。")
+                .about(failure.file());
+  return fail(named(FailureName::kIncompleteSource, incomplete));
 }
 
 using Pictures = std::map<std::string, PreparedPicture>;
