@@ -29,6 +29,7 @@ export class Camera {
   fov = 50;
   widen = 1; // how much more is seen in a picture of an unusual shape
   side: Side | null = null;
+  front = 0; // from where the front is seen, turned about the vertical
   // Where the eye is and how it is turned, in the world.
   readonly position = new Vec3();
   readonly rotation = new Quat();
@@ -71,7 +72,8 @@ export class Camera {
     const focus = this.pose.getFocus(new Vec3());
     this.side = side;
     if (!side) return this.go(this.perspective!, false);
-    const [pitch, yaw] = sides[side];
+    const [pitch, turned] = sides[side];
+    const yaw = turned + this.front;
     const back = new Quat().setFromEulerAngles(pitch, yaw, 0).transformVector(Vec3.BACK);
     const { distance } = this.pose;
     this.go(new Pose(back.mulScalar(distance).add(focus), new Vec3(pitch, yaw, 0), distance), false);

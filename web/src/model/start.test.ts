@@ -1,10 +1,12 @@
 import { Quat, Vec3 } from 'playcanvas';
 import { describe, expect, test } from 'vitest';
 import { all_bits } from './bits';
+import { Camera } from './camera';
 import { find_earlier_up } from './extent';
 import { placing, unplaced, type Placement, type Triple } from './place';
 import places from './real_places.json';
-import { lies_by_mistake, upright, type PhotoView } from './start';
+import type { Stage } from './stage';
+import { lies_by_mistake, show_first, upright, type PhotoView } from './start';
 
 const degrees = (a: Vec3, b: Vec3) => (Math.acos(Math.min(1, a.dot(b))) * 180) / Math.PI;
 const in_world = (way: number[]) => placing(unplaced).transformVector(new Vec3(way)).normalize();
@@ -56,4 +58,18 @@ test('a model that an earlier version has laid on its side is placed anew', () =
   const on_its_side = earlier(floor, photo(90).up);
   const by_the_user = [{ ...on_its_side, position: moved }, { ...on_its_side, scale: 2 }, { ...unplaced, rotation: [0, 0, 60] as Triple }];
   for (const placement of by_the_user) expect(lies_by_mistake(placement, first, floor, photo(0))).toBe(false);
+});
+
+test.each([[0, 3], [3, 0], [0, -3], [-3, 0]])('the front is the side from which it was photographed (%d, %d)', (x, z) => {
+  const camera = new Camera();
+  const tiles = Float32Array.from({ length: 2700 }, (_, i) => [Math.floor(i / 3) % 30 - 15, 0, Math.floor(i / 90) - 15][i % 3]! / 5);
+  const stage = { camera, centres: tiles, placement: unplaced, draw: () => {} } as unknown as Stage;
+  const position: Triple = [x, -1, z];
+  const { x: ahead, y: down, z: aside } = new Vec3(-x, 1, -z).normalize();
+  show_first(stage, all_bits(900), { position, forward: [ahead, down, aside], up: [0, -1, 0], fov: 50 });
+  const seen_from = camera.position.clone().sub(camera.target);
+  camera.look_from('front');
+  camera.update(0);
+  const front = camera.position.clone().sub(camera.target);
+  expect(front.dot(seen_from)).toBeGreaterThan(0.8 * front.length() * seen_from.length());
 });

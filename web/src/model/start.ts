@@ -54,6 +54,9 @@ export function show_first(stage: Stage, kept: Bits, photo: PhotoView | null, sm
   const view = (photo && from_photo(photo, sample(centres, kept, world), world, camera.half_height)) ??
     find_vantage(solids, centres, kept, world, camera.half_height);
   if (!view) return show_all(stage, kept, smooth);
+  // The front is the side from which it was photographed, along the axes of crop and placement.
+  const back = view.from.clone().sub(view.to);
+  camera.front = 90 * Math.round((2 * Math.atan2(back.x, back.z)) / Math.PI);
   camera.look(view.from, view.to, smooth);
   if (!smooth) camera.update(0);
   stage.draw();
