@@ -1,6 +1,7 @@
 #include "base/service_error.h"
 
 namespace torvane {
+
 ServiceError ServiceError::of(std::string code, std::string message) {
   ServiceError error;
   error.code = std::move(code);

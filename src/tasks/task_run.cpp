@@ -107,6 +107,9 @@ void end_record(TaskRecord& task, const Result<PipelineResult>& result) {
   TaskRun& run = task.runs.back();
   run.error = task.error;
   run.ended_at = task.updated_at = now();
+  // Who stops a run doesn't wait for what its engine would tell.
+  if (!run.brush_executions.empty() && !run.brush_executions.back().ended_at)
+    run.brush_executions.back().ended_at = run.ended_at;
   task.eta_seconds.reset();
 }
 

@@ -146,6 +146,7 @@ TEST_F(Tasks, KnowWithWhatTheyAreTrainedWhileTheyAre) {
   const TaskRecord done = ended(tasks, id);
   EXPECT_TRUE(seen.actual_configuration);
   const auto& training = done.runs[0].brush_executions.at(0);
+  EXPECT_TRUE(training.ended_at) << "with the run, where the trainer's own end wasn't seen";
   EXPECT_EQ(training.device, (process::BrushDeviceSnapshot{"Card A", 8192, "581.15"}));
   EXPECT_EQ(training.configuration, settings);
 }

@@ -36,6 +36,15 @@ class ExportPage : public testing::Test {
   mcp::ExportJob now(const mcp::ExportJob& job) {
     return services.agent_exports.find(job.export_id).value();
   }
+  // The page asks the agent whether the model may be moved.
+  void ask(const mcp::ExportJob& job) {
+    const mcp::ExecutorUpdate question{.export_id = job.export_id,
+                                       .executor_id = page,
+                                       .phase = ExportPhase::kAwaitingConfirmation,
+                                       .confirmation_id = 1,
+                                       .adjustment = reconstruction::Adjustment()};
+    ASSERT_TRUE(update_mcp_model_export(services, {question}));
+  }
   std::vector<std::string> files() const { return *platform::list_folder(garden.folder); }
 
   TestProgram program;
@@ -112,12 +121,7 @@ TEST_F(ExportPage, NeverKeepsTheUserFromEditingOrExporting) {
     EXPECT_TRUE(save_gaussian_transform(services, {garden.id.text(), {.scale = 2}}));
     EXPECT_FALSE(own[i]()) << "one at a time";
 
-    const mcp::ExecutorUpdate question{.export_id = job->export_id,
-                                       .executor_id = page,
-                                       .phase = ExportPhase::kAwaitingConfirmation,
-                                       .confirmation_id = 1,
-                                       .adjustment = reconstruction::Adjustment()};
-    ASSERT_TRUE(update_mcp_model_export(services, {question}));
+    ask(*job);
     EXPECT_TRUE(own[i]()) << "nobody may ever answer " << i;
     EXPECT_EQ(now(*job).phase, ExportPhase::kFailed);
     services.models.close_export(services.models.exporting->export_id);
@@ -127,12 +131,7 @@ TEST_F(ExportPage, NeverKeepsTheUserFromEditingOrExporting) {
 TEST_F(ExportPage, WaitsForAnAnswerWhileOtherProjectsAreDeleted) {
   const auto job = start(ExportFormat::kSpz, "1");
   ASSERT_TRUE(job) << job.error().text();
-  const mcp::ExecutorUpdate question{.export_id = job->export_id,
-                                     .executor_id = page,
-                                     .phase = ExportPhase::kAwaitingConfirmation,
-                                     .confirmation_id = 1,
-                                     .adjustment = reconstruction::Adjustment()};
-  ASSERT_TRUE(update_mcp_model_export(services, {question}));
+  ask(*job);
   EXPECT_FALSE(delete_project(services, {platform::random_uuid().text()}));
   EXPECT_TRUE(delete_project(services, {tower.id.text()}));
   EXPECT_EQ(now(*job).phase, ExportPhase::kAwaitingConfirmation);
